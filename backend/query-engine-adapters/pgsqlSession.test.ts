@@ -44,6 +44,12 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(await told("select '😀😀', nope from t")).toMatchObject([{ severity: "error", code: "42703", place: { from: 15, to: 19 } }]);
         expect(await told("select 1 / (2 - a) from t")).toMatchObject([{ rows: [["1"]], state: "cut off" }, { text: "division by zero" }]);
         expect(await told("select from t")).toMatchObject([{ columns: [], rows: [[], []] }]);
+        expect(await told("delete from t ; select 1; select 1 / 0")).toMatchObject([
+            { changed: 2 },
+            { rows: [["1"]] },
+            { text: "division by zero" },
+        ]);
+        expect(await told("select count(*) from t")).toMatchObject([{ rows: [["2"]] }]);
         expect(await told("")).toEqual([]);
     });
 

@@ -91,8 +91,11 @@ test.each<[EngineId, string, string[]]>([
     ],
     [
         "pgsql",
-        "select 1 \\gexec\nselect 2;",
-        ['error: "\\gexec" can\'t be run here, and the following statements may depend on it. The run stopped before it.'],
+        "select 1 \\; select 2;\nselect 1 \\gexec\nselect 2;",
+        [
+            "select 1 ; select 2",
+            'error: "\\gexec" can\'t be run here, and the following statements may depend on it. The run stopped before it.',
+        ],
     ],
     [
         "pgsql",

@@ -71,7 +71,7 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         connect: "\\c \\connect",
         say: "\\echo \\qecho \\warn",
         stop: "\\q",
-        nothing: "\\\\ \\g \\gx \\a \\C \\f \\H \\t \\T \\x \\pset \\timing \\encoding \\errverbose \\restrict \\unrestrict",
+        nothing: "\\\\ \\; \\g \\gx \\a \\C \\f \\H \\t \\T \\x \\pset \\timing \\encoding \\errverbose \\restrict \\unrestrict",
         skipped: "\\o \\out \\? \\h \\help \\l \\list \\sf \\sv \\z \\s \\conninfo \\copyright",
     }),
     mysql: listed({

@@ -158,7 +158,7 @@ test.each<[EngineId, string, string[]]>([
     ["oracle", "begin\n  «delete from a;»\nend;\n/", ["delete from a"]],
     ["oracle", "select 1 from dual;\n«begin null; end;\n/»", ["begin null; end;"]],
     ["pgsql", "/* «select 1; select 2» */ select 3", ["select 1", "select 2"]],
-    ["pgsql", "«select 1 \\; select 2\\; select 3;»", ["select 1", "select 2", "select 3"]],
+    ["pgsql", "select 1 \\; ‸select 2\\; select 3; select 4", ["select 1 ; select 2; select 3"]],
     ["pgsql", "delete from t \\echo it's\nwhere ‸a = 1; select 2", ["delete from t \nwhere a = 1"]],
     ["mysql", "delimiter //\nselect 0//\n«select 1; select 2//»", ["select 1; select 2"]],
     ["sqlite", "update t set a = 1 «where»", ["where"]],

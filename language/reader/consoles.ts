@@ -30,9 +30,13 @@ const psqlCommandAt: CommandAt = (text, at) => {
         return undefined;
     }
     const nameEnd = at + name.length;
-    // Two backslashes only separate a command from the SQL after it, and `\;` separates two statements.
-    if (name === "\\\\" || name === "\\;") {
+    // Two backslashes only separate a command from the SQL after it.
+    if (name === "\\\\") {
         return { name, nameEnd, end: nameEnd };
+    }
+    // In `SELECT 1 \; SELECT 2`, the server gets both statements together, with the semicolon.
+    if (name === "\\;") {
+        return { name, nameEnd: at + 1, end: at + 1 };
     }
     psqlArguments.lastIndex = nameEnd;
     const takesLine = name === "\\copy" || name === "\\!";

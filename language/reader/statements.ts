@@ -34,7 +34,7 @@ const matchEnd = (pattern: RegExp, text: string, at: number): number | undefined
 };
 
 /** The commands that send the statement before them, and those that discard it. */
-const sending = /^\\(?:[gG;]|gx|gset|gexec|gdesc|crosstabview|watch|bind|bind_named|parse|sendpipeline)$/;
+const sending = /^\\(?:[gG]|gx|gset|gexec|gdesc|crosstabview|watch|bind|bind_named|parse|sendpipeline)$/;
 const discardings: Partial<Record<Engine, RegExp>> = { pgsql: /^\\(?:r|reset)$/, mysql: /^\\c$/ };
 
 /** MySQL's console accepts `use shop` without a semicolon. */
@@ -125,7 +125,7 @@ function endingOf(text: string, engine: Engine, start: number, { delimiter, vari
             if (command) {
                 commands.push(command);
             }
-            at = command ? behindCommand(text, head, command) : at + 1;
+            at = command && command.name !== "\\;" ? behindCommand(text, head, command) : at + (command ? 2 : 1);
         } else if (blocks) {
             at = blocks.pass(text, at);
         } else {
