@@ -277,6 +277,7 @@ const everyday = {
         "select srvname from pg_foreign_server",
         "select setseed(0.5), random()",
         "select current_setting('work_mem'), current_setting('request.user', true)",
+        "select * from orders tablesample system_rows (1)",
         "select doubled(n) from orders",
         "select * from doubled_orders",
         "select * from own_rows",
@@ -340,6 +341,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create extension pg_surgery",
         "create extension pg_stat_statements",
         "create extension tablefunc",
+        "create extension tsm_system_rows",
         "create extension citext",
         `create function extent_of(text, text) returns text stable language plpgsql as $$ declare found text;
             begin execute 'select max("' || $2 || '") from "' || $1 || '"' into found; return found; end $$`,

@@ -120,9 +120,11 @@ with recursive heir(of, tree, class, id) as (
             where $1 is null and u.class = 't' and u.id in (c.castsource, c.casttarget) and (c.castcontext <> 'e' or '::' = any ($4) or 'cast' = any ($3))
         union all select 't', unnest(p.prorettype || coalesce(p.proallargtypes, p.proargtypes::oid[]))
             from pg_catalog.pg_proc p where $1 is null and u.class = 'p' and p.oid = u.id
-        union all select 'p', f.amproc::oid from pg_catalog.pg_amproc f
-            where u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
-            or u.class in ('t', 'v') and f.amproclefttype = u.id
+        union all select 'p', p.oid from pg_catalog.pg_amproc f
+            join pg_catalog.pg_proc p on p.oid = f.amproc join pg_catalog.pg_language l on l.oid = p.prolang
+            where l.lanname not in ('c', 'internal')
+            and (u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
+                or u.class in ('t', 'v') and f.amproclefttype = u.id)
         union all select 'p', s.routine from sorting s where u.class in ('t', 'v') and s.type = u.id
             or u.class = 'o' and s.family in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
         union all select 'p', p.oid from (
@@ -137,7 +139,7 @@ with recursive heir(of, tree, class, id) as (
             where u.class = 'p' and a.aggfnoid = u.id
     ) next(class, id) where u.id >= ${firstOwn}
 )
-select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname || case when exists (select from unnest(p.proconfig) own
+select 'routine', p.oid, n.nspname, p.proname, case when 'internal'::regtype = any (p.proargtypes) then 'i' else p.provolatile end, l.lanname || case when exists (select from unnest(p.proconfig) own
         where own like 'standard_conforming_strings=%' and own not like '%=on') then ' with old texts' else '' end, (select e.extname ${isOfExtension("p.oid")}),
         case when not exists (select from pg_catalog.pg_aggregate a where a.aggfnoid = p.oid) and to_jsonb(p) ->> 'prosqlbody' is null then p.prosrc end
     from used u join pg_catalog.pg_proc p on p.oid = u.id join pg_catalog.pg_namespace n on n.oid = p.pronamespace
@@ -159,7 +161,10 @@ export interface Routine {
     id: number;
     schema: string;
     name: string;
-    /** Whether the function may return a different result each time. */
+    /**
+     * Whether the function may return a different result each time. Parts of aggregates and indexes, which only the server can call, are
+     * rarely declared, and never count.
+     */
     isVolatile: boolean;
     language: string;
     extension?: string;
