@@ -155,8 +155,14 @@ test("only the latest arrangement is kept, and it is removed with the result", a
     const second = await store.arrange(first.id, [], [{ column: 0, is: "null" }], new AbortController().signal);
     expect(second.rows).toBe(1);
     expect(() => store.get(first.id)).toThrow("no longer available");
-    // All rows would match if this were compared as a text.
-    await expect(arrange([], [{ column: 2, is: "less", value: "01.03.2024" }])).rejects.toThrow("in the same format");
+    // All rows would match if these were compared as texts or numbers.
+    for (const [column, value] of [
+        [0, "1,5"],
+        [2, "01.03.2024"],
+        [2, "20240301"],
+    ] as const) {
+        await expect(arrange([], [{ column, is: "less", value }])).rejects.toThrow("in the same format");
+    }
     expect(await arrange([])).toEqual({ id: "people", rows: people.length });
     await arrange([{ column: 1 }]);
     await store.remove(["people"]);

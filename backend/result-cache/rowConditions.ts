@@ -2,7 +2,7 @@
 import type { DatabaseSyncInstance } from "@photostructure/sqlite";
 import { quotedText } from "../../language/sqlTexts.ts";
 import type { Filter } from "../sessions/requests.ts";
-import { hasOffset, isMeasure, sortKeys, type SortKind } from "./sqliteTypeEncoding.ts";
+import { hasOffset, isNumber, isTime, sortKeys, type SortKind } from "./sqliteTypeEncoding.ts";
 
 const literal = (text: string): string => quotedText("sqlite", text);
 
@@ -24,9 +24,6 @@ const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
 
 /** A year or a month. No server compares times with one, so it is compared with the beginning of the value. */
 const timePart = /^\d{4}(?:-\d\d)?$/;
-
-/** Kinds with an order that texts have no place in. Without a message, "< 01.02.2024" and "< 1,5" would find all rows. */
-const measured = new Set<SortKind>(["number", "integer", "date", "time", "timestamp", "instant"]);
 
 export function condition(value: string, kind: SortKind, { is, value: wanted = "" }: Filter): string {
     const { exact } = sortKeys[kind];
@@ -55,7 +52,9 @@ export function condition(value: string, kind: SortKind, { is, value: wanted = "
     if (exact === "time_key" && timePart.test(wanted)) {
         return `substr(${value}, 1, ${wanted.length}) ${sign} ${literal(wanted)}`;
     }
-    if (is !== "equal" && measured.has(kind) && !isMeasure(wanted)) {
+    // Without this message, "< 1,5" and "< 01.02.2024" would find all rows.
+    const isComparable = exact === "time_key" ? isTime(wanted) : kind === "json" || exact !== "number_key" || isNumber(wanted);
+    if (is !== "equal" && !isComparable) {
         throw new Error(`"${wanted}" can't be compared with the values in this column. Write it in the same format.`);
     }
     // Without an offset, users mean the time that they see.

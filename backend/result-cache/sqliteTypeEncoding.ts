@@ -134,8 +134,9 @@ export const hasOffset = (text: string): boolean => offset.test(text);
 /** Sorts times as they are shown, without their offset. */
 const shownTimeKey = (text: string): string => timeKey(text.replace(offset, ""));
 
-/** Whether a text is a number or a time, including "NaN" and "infinity". */
-export const isMeasure = (text: string): boolean => !shownTimeKey(text).startsWith("8") || /^\s*nan\s*$/i.test(text);
+export const isNumber = (text: string): boolean => !numberKey(text).startsWith("8") || /^\s*nan\s*$/i.test(text);
+/** "20240301" isn't a time here, although some servers accept it: it would be compared as a number. */
+export const isTime = (text: string): boolean => !shownTimeKey(text).startsWith("8") && !/^\s*[-+]?[\d.]+\s*$/.test(text);
 
 /** Removes accents and converts to lower case. */
 export const textFold = (text: string): string => text.normalize("NFD").replaceAll(/\p{M}/gu, "").toLowerCase();
