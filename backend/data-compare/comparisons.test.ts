@@ -305,17 +305,18 @@ test.runIf(mariadb)("the times at which rows of a versioned table changed aren't
     expect(described).toMatchObject([{ columns: [{ name: "id" }, { name: "word" }], key: ["id"] }]);
 });
 
-test("columns in which SQL Server notes changes aren't compared", async () => {
+test("what SQL Server notes about changes isn't compared", async () => {
     const column: Omit<Column, "name" | "type"> = { nullable: false, value: { from: "nothing" }, comment: "", options: {} };
     const columns = [
         { ...column, name: "id", type: "int" },
         { ...column, name: "version", type: "timestamp" },
         { ...column, name: "since", type: "datetime2(7)", options: { "generated always as row": "start" } },
     ];
-    const named = { kind: "table", schema: "dbo", name: "marked", signature: "", comment: "", options: {} } as const;
-    const known: Table[] = [{ ...named, needs: [], columns, indexes: [], foreignKeys: [], checks: [] }];
+    const named = { kind: "table", schema: "dbo", signature: "", comment: "", options: {} } as const;
+    const table: Table = { ...named, name: "old", needs: [], columns, indexes: [], foreignKeys: [], checks: [] };
+    const known = [table, { ...table, name: "marked", options: { "system_versioning history_table": "dbo.old" } }];
     const described = await describeRows({} as BackendSession, "mssql", known, known, call.signal);
-    expect(described).toMatchObject([{ columns: [{ name: "id" }] }]);
+    expect(described).toMatchObject([{ isPartition: true }, { columns: [{ name: "id" }] }]);
 });
 
 test("bytes in a text column stay bytes", async () => {

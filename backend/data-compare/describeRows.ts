@@ -5,6 +5,7 @@ import { isComputed, objectKey, type Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
+import { historyTable } from "../schema-compare/schemaReading.ts";
 import { tableShape } from "../table-explorer/tableShape.ts";
 import type { RowSet } from "./compareTypes.ts";
 import type { DescribedRows } from "./requests.ts";
@@ -38,6 +39,8 @@ export async function describeRows(
 ): Promise<(DescribedRows | { failure: string })[]> {
     const ask: AskRows = (statement) => session.rows(statement, { signal });
     const described: (DescribedRows | { failure: string })[] = [];
+    /** The tables in which SQL Server keeps the old rows of others. Nobody else can change them. */
+    const histories = new Set<string>();
     const asked = new Set(all.map((rows) => ("query" in rows ? "" : objectKey({ kind: "table", signature: "", ...rows }))));
     for (const rows of all) {
         const describe = async (): Promise<DescribedRows> => {
@@ -49,6 +52,7 @@ export async function describeRows(
             if (!table) {
                 return columnsOf(session, engine, rows, signal);
             }
+            histories.add(table.options[historyTable] ?? "");
             const columns = table.columns.map(({ name, type }): ResultColumn => ({ name, type, kind: "text" }));
             const shape = tableShape(engine, table, columns, [table], []);
             const marks = changeMarks(engine, table);
@@ -67,5 +71,8 @@ export async function describeRows(
             }),
         );
     }
-    return described;
+    return described.map((own, at) => {
+        const rows = all[at]!;
+        return "name" in rows && histories.has(`${rows.schema}.${rows.name}`) ? { ...own, isPartition: true } : own;
+    });
 }

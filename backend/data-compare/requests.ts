@@ -17,7 +17,7 @@ export interface DescribedRows {
     columns: { name: string; type: string; isComputed: boolean }[];
     /** The columns that identify a row, if the database knows them. */
     key: string[];
-    /** Whether another requested table contains the same rows. */
+    /** Whether the rows belong to another requested table, as a partition or as its history. */
     isPartition?: boolean;
 }
 
