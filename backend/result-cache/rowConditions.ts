@@ -49,7 +49,7 @@ export function condition(value: string, kind: SortKind, { is, value: wanted = "
         const key = is === "equal" ? "text_fold" : exact;
         return `${key}(${text}) ${sign} ${key}(${literal(wanted)})`;
     }
-    if (exact === "time_key" && timePart.test(wanted)) {
+    if (exact === "time_key" && kind !== "time" && timePart.test(wanted)) {
         return `substr(${value}, 1, ${wanted.length}) ${sign} ${literal(wanted)}`;
     }
     // Without this message, "< 1,5" and "< 01.02.2024" would find all rows.
