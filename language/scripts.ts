@@ -24,7 +24,7 @@ export interface Script {
 }
 
 const mayHoldOthers: Record<"mysql" | "oracle" | "pgsql", RegExp> = {
-    mysql: /\b(?:begin|declare|package)\b/i,
+    mysql: /\b(?:begin|declare|package)\b|^(?:case|for|if|loop|repeat|while)\b/i,
     oracle: /\b(?:begin|declare|package)\b/i,
     pgsql: /\bbegin\s+atomic\b/i,
 };

@@ -157,11 +157,14 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
     return found;
 }
 
+/** MariaDB has these statements outside of routines, too. */
+export const startsBranch = /^(?:CASE|FOR|IF|LOOP|REPEAT|WHILE)$/;
+
 /** Returns the statements of a routine that contain no others, up to their semicolons. Declarations count as part of their block. */
 export function mySqlStatements(words: readonly Word[]): Part[] {
     const walk = new Walk(words);
     const found: Part[] = [];
-    while (!walk.isOver && walk.key() !== "BEGIN") {
+    while (!walk.isOver && walk.key() !== "BEGIN" && !(walk.at === 0 && startsBranch.test(walk.key()))) {
         walk.at += 1;
     }
     while (!walk.isOver) {

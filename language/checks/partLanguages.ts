@@ -1,5 +1,5 @@
 import { statementsAndConditions, type Word } from "../reader/index.ts";
-import { mySqlStatements, pgSqlStatements, plSqlStatements } from "./blockStatements.ts";
+import { mySqlStatements, pgSqlStatements, plSqlStatements, startsBranch } from "./blockStatements.ts";
 import type { Part, PartLanguage } from "./partedText.ts";
 
 /** A function's RETURN clause decides its kind, and a view is a single query. Both stay in place. */
@@ -24,8 +24,8 @@ function spellMySql(words: readonly Word[], at: number): string | undefined {
     if (at <= 2 && /^(?:OR|REPLACE)$/.test(key) && words[0]!.key === "CREATE") {
         return "";
     }
-    if (at === 0 && key === "BEGIN") {
-        return "CREATE PROCEDURE p() BEGIN";
+    if (at === 0 && (key === "BEGIN" || startsBranch.test(key))) {
+        return `CREATE PROCEDURE p() ${key === "FOR" ? "WHILE" : key}`;
     }
     if (at <= 2 && /^(?:NOT|ATOMIC)$/.test(key) && words[0]!.key === "BEGIN") {
         return "";
@@ -33,7 +33,14 @@ function spellMySql(words: readonly Word[], at: number): string | undefined {
     if (key === "FOR" && (before === "END" || words[at + 2]?.key === "IN")) {
         return "WHILE";
     }
-    return undefined;
+    // `FOR i IN 1..3 DO` becomes `WHILE i = 1+3 DO`.
+    if (words[at - 2]?.key === "FOR" && key === "IN" && words[at + 1]?.key !== "(") {
+        return "=";
+    }
+    if (key === "." && (before === "." || words[at + 1]?.key === ".")) {
+        return before === "." ? "" : "+";
+    }
+    return key === "REVERSE" && before === "IN" ? "" : undefined;
 }
 
 /** The grammar only supports routines whose text is a string. After them, an END may stand alone. */

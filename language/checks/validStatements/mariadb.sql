@@ -96,3 +96,6 @@ create table t (a int) encrypted=yes page_compressed=1;
 kill query id 5;
 create role r with admin u;
 create function f (in a int) returns int return a;
+if @a then select 1; select 2; elseif @b then do 1; else set @a = 1; end if;
+while @a < 3 do set @a = @a + 1; end while;
+create procedure p() begin for i in reverse 1..3 do select i; do 1; end for; end;
