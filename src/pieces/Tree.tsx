@@ -101,6 +101,18 @@ export function Tree<Item extends TreeNode>({
         element.scrollTop = Math.max((at + 1) * rowHeight - element.clientHeight, Math.min(element.scrollTop, at * rowHeight));
     }
 
+    const known = useRef(roots);
+    useEffect(() => {
+        const added = roots.filter(({ id }) => !known.current.some((root) => root.id === id));
+        known.current = roots;
+        const at = rows.findIndex(({ node }) => node.id === added[0]?.id);
+        // What the user has just added may be below the visible rows.
+        if (added.length === 1 && at >= 0) {
+            goTo(at);
+        }
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- only new roots matter
+    }, [roots]);
+
     function typeAhead(letter: string, now: number): void {
         const { text, at } = typed.current;
         const word = now - at > typingPause ? letter : text + letter;

@@ -83,5 +83,5 @@ test("a long check ends when the script's language is changed", async () => {
     await page.waitForFunction(() => "hasAsked" in globalThis);
     await window.chooseLanguage("SQLite");
     await busy;
-    expect(await page.getByText("Checking…").count()).toBe(0);
+    await page.getByText("Checking…").waitFor({ state: "detached" });
 });
