@@ -52,12 +52,19 @@ const calledByWords: Record<string, string> = {
 /** The most routines that are examined. */
 const mostRoutines = 300;
 
-/** Functions of these extensions that do more, although some are declared harmless. They use tables whose names they are given. */
-const doingMore = /reset|totable$|^(?:standardize_address|pgroonga_query_expand)$/;
+/**
+ * Functions of these extensions that do more, although some are declared harmless. They use tables whose names they are given, or run an
+ * expression, as those for rasters do. Rasters were a part of PostGIS until its third version.
+ */
+const doingMore =
+    /reset|totable$|^(?:standardize_address|pgroonga_query_expand)$|st_(?:mapalgebra|value(?:count|percent)|(?:approx)?(?:count|summarystats|histogram|quantile))/;
 
 /** Some functions put such names into the SQL that they execute, as PostGIS does in ST_FindExtent. A name may contain other SQL. */
 const isKnown = ({ name, isVolatile, extension = "", source = "" }: Routine): boolean =>
     (computingAnew.has(extension) || (!isVolatile && computing.has(extension))) && !doingMore.test(name) && !/\bexecute\b/i.test(source);
+
+/** Whether this converts topologies to places. By its name, it could be a part of every query on places. */
+const isOfTopology = ({ name, extension }: Routine): boolean => extension === "postgis_topology" && /^(?:geometry|st_simplify)$/.test(name);
 
 /** Whether a function constructs a range. Such functions have the same name as the range type. */
 const makesRange = ({ language, source = "" }: Routine): boolean => language === "internal" && /^(?:multi)?range_constructor/.test(source);
@@ -178,7 +185,7 @@ function lookAt(routine: Routine): { reason?: string; text?: string } {
     if (id < firstOwn) {
         return runningTexts.test(name) || (isVolatile && !quiet.test(name)) ? { reason: `It calls ${asName(name)}.` } : {};
     }
-    if (isKnown(routine) || makesRange(routine)) {
+    if (isKnown(routine) || isOfTopology(routine) || makesRange(routine)) {
         return {};
     }
     return isReadable(routine) || source === undefined
