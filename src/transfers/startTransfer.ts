@@ -109,7 +109,9 @@ export async function deleteItems(from: StorageHolder, items: readonly StorageIt
                 ...(held > 0
                     ? [`${counted(held, "file")} ${held === 1 ? "has a lease" : "have leases"} that you hold, which doesn't prevent this.`]
                     : []),
-                "They can only be restored if the account keeps deleted files for a while.",
+                from.kind === "share"
+                    ? "They can only be restored from a snapshot of the share or from a backup."
+                    : "They can only be restored if the account keeps deleted files for a while.",
             ].join(" "),
             stay: "Keep them",
             choices:

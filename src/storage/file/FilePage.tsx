@@ -159,7 +159,7 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
                         <Icon name="failed" /> Can't be refreshed: {failure}
                     </span>
                 )}
-                <Policy account={holder.account} known={known} />
+                {holder.kind === "container" && <Policy account={holder.account} known={known} />}
             </footer>
         </>
     );
