@@ -1,6 +1,7 @@
 // Some letters take several keys: an accent and a vowel, or the keys of an input method. The browser only combines them in an element where
 // text can be entered, so the grid is one.
 import type { CellEditor } from "./cellEditor.ts";
+import type { Place } from "./cellSelection.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
 
@@ -30,7 +31,8 @@ export function listenToComposing(view: GridView, model: GridModel, editor: Cell
     shown.className = "grid-composed";
     const letters = document.createTextNode(nothing);
     shown.append(letters);
-    let isComposing = false;
+    /** The cell for the unfinished letters. */
+    let place: Place | undefined;
     const open = (text: string): void => {
         context.updateText(0, context.text.length, "");
         if (text !== "") {
@@ -38,13 +40,13 @@ export function listenToComposing(view: GridView, model: GridModel, editor: Cell
         }
     };
     context.addEventListener("compositionstart", () => {
-        isComposing = true;
-        const { left, top } = view.box(model.selection.active);
+        place = model.selection.active;
+        const { left, top } = view.box(place);
         Object.assign(shown.style, { left: `${left}px`, top: `${top}px` });
         shown.classList.add("shown");
     });
     context.addEventListener("textupdate", (event) => {
-        if (isComposing) {
+        if (place) {
             letters.data = context.text;
             const bounds = shown.getBoundingClientRect();
             context.updateControlBounds(bounds);
@@ -54,10 +56,12 @@ export function listenToComposing(view: GridView, model: GridModel, editor: Cell
         }
     });
     context.addEventListener("compositionend", (event) => {
-        isComposing = false;
+        // A click elsewhere also ends the composition. The letters aren't meant for that place.
+        const isMeant = place === model.selection.active && root.matches(":focus");
+        place = undefined;
         shown.classList.remove("shown");
         letters.data = nothing;
-        open((event as CompositionEvent).data);
+        open(isMeant ? (event as CompositionEvent).data : "");
     });
     for (const child of root.children) {
         (child as HTMLElement).contentEditable = "false";
