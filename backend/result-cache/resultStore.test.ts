@@ -81,7 +81,7 @@ test("rows are sorted and filtered by the meaning of their values", async () => 
         [{ column: 1, is: "equal", value: "zoe" }, ["Zoë"]],
         [{ column: 1, is: "equal", value: "Anna" }, ["anna"]],
         [{ column: 1, is: "equal", value: "anna " }, []],
-        [{ column: 1, is: "more", value: "anna" }, ["Zoë", "Ärne", "Bert 100%", "b", "a"]],
+        [{ column: 1, is: "more", value: "ANNA" }, ["Zoë", "Ärne", "Bert 100%", "b", "a"]],
         [{ column: 1, is: "contained", value: "0%" }, ["Bert 100%"]],
         [{ column: 1, is: "contained", value: "ÄR" }, ["Ärne"]],
         [{ column: 1, is: "contained", value: "zb" }, ["b"]],

@@ -46,8 +46,7 @@ export function condition(value: string, kind: SortKind, { is, value: wanted = "
     if (exact === "text_key") {
         // CHAR columns fill their texts up with spaces, which servers ignore when they compare.
         const text = wanted.endsWith(" ") ? value : `rtrim(${value})`;
-        const key = is === "equal" ? "text_fold" : exact;
-        return `${key}(${text}) ${sign} ${key}(${literal(wanted)})`;
+        return `text_fold(${text}) ${sign} text_fold(${literal(wanted)})`;
     }
     if (exact === "time_key" && kind !== "time" && timePart.test(wanted)) {
         return `substr(${value}, 1, ${wanted.length}) ${sign} ${literal(wanted)}`;

@@ -123,7 +123,7 @@ export async function readTile({ id, tileType, connection, database, sql, pace }
         const count = Math.min(result.rows, most);
         const { rows, cut } = count > 0 ? await sessionRequests.rows(result.id, 0, count, 0, result.columns.length) : { rows: [], cut: [] };
         if (isNewest()) {
-            put(id, { rows: { columns: result.columns, rows, cut, hasMore: result.rows > count, at: Date.now() } });
+            put(id, { rows: { columns: result.columns, rows, cut, hasMore: result.rows > rows.length, at: Date.now() } });
         }
     } catch (error) {
         if (isNewest()) {
