@@ -55,10 +55,10 @@ create table app.b (id int primary key, a int references app.a deferrable initia
 alter table app.a add foreign key (b) references app.b
 with x as (insert into app.a values (1, null) returning id) insert into app.b select 1, id from x
 update app.a set b = 1
-create table app.parts (id int, day date not null, primary key (id, day)) partition by range (day)
+create table app.parts (id int generated always as identity, day date not null, primary key (id, day)) partition by range (day)
 create table app.parts_25 partition of app.parts for values from ('2025-01-01') to ('2026-01-01')
 create table app.parts_rest partition of app.parts default
-insert into app.parts select i, '2025-12-01'::date + i from generate_series(1, 60) i
+insert into app.parts (day) select '2025-12-01'::date + i from generate_series(1, 60) i
 create table app.base (id int, note text)
 create table app.child (extra int) inherits (app.base)
 insert into app.base values (1, 'base')
@@ -85,6 +85,7 @@ comment on column app.orders.net is 'before tax'`),
             "select * from app.customer order by id",
             "select o::text from app.orders o order by id",
             "select tableoid::regclass, id, day from app.parts order by id",
+            "select last_value from app.parts_id_seq",
             "select tableoid::regclass, * from app.base order by id",
             'select * from app."Odd "".name"',
             "select * from app.swapped order by id",

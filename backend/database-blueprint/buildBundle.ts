@@ -11,7 +11,7 @@ import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import { valueSql } from "../sqlValues.ts";
 import { keyOf } from "../table-explorer/tableShape.ts";
 import { dataFolder, gitRulesName, manifestName, type BlueprintFile, type BlueprintManifest } from "./databaseBlueprintTypes.ts";
-import { upsertText } from "./dataUpsert.ts";
+import { qualifiedBlueprintName, upsertText } from "./dataUpsert.ts";
 import type { BlueprintEmitter } from "./ddl-emit/blueprintEmitter.ts";
 import { blueprintEmitters } from "./ddl-emit/index.ts";
 import { blueprintFolders, objectPaths } from "./objectPaths.ts";
@@ -34,8 +34,17 @@ const gitRules = [...blueprintFolders, dataFolder].map((folder) => `/${folder}/*
 
 const asScript = (engine: EngineId, statements: readonly string[]): string => `${scriptText(engine, statements)}\n`;
 
+/** The table that a partition belongs to, through all levels. */
+function wholeTable(objects: readonly SchemaObject[], table: Table): Table {
+    const parent = table.options["partition of"];
+    const found = objects.find(
+        (object) => parent !== undefined && object.kind === "table" && qualifiedBlueprintName(object.schema, object.name) === parent,
+    );
+    return found?.kind === "table" ? wholeTable(objects, found) : table;
+}
+
 /** All rows of a table, sorted by its key or by all its values. */
-async function dataText({ session, schema: { engine } }: SchemaFetcher, emitter: BlueprintEmitter, table: Table): Promise<string> {
+async function dataText({ session, schema: { engine, objects } }: SchemaFetcher, emitter: BlueprintEmitter, table: Table): Promise<string> {
     const { key: own } = keyOf(table);
     // An upsert can't use a deferrable key. Without another key, all rows are deleted first, which is safe because no foreign key can refer
     // to a deferrable one.
@@ -83,7 +92,7 @@ async function dataText({ session, schema: { engine } }: SchemaFetcher, emitter:
     );
     const before = [...(emitter.settings ?? []), ...(arbiter.length > 0 ? [] : [emitter.empty(table)])].map((line) => `${line};\n`);
     const note = arbiter.length > 0 ? [] : ["-- These rows have no key, so all of them are replaced.\n"];
-    const after = (emitter.countOn?.(table) ?? []).map((line) => `${line};\n`);
+    const after = (emitter.countOn?.(table, wholeTable(objects, table)) ?? []).map((line) => `${line};\n`);
     return [...note, ...before, upsertText(frame, rows), ...after].join("\n");
 }
 

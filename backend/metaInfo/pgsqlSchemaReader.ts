@@ -53,7 +53,10 @@ function markOwn(relations: Rows["relations"], columnsOf: (relation: string) => 
             const plain = { value: { from: "nothing" }, nullable: true } as const;
             const sources = of === "" ? given.filter(({ name }) => name === column.name) : [plain];
             const word = column.value.from === "expression" ? "expression" : "default";
-            const isOther = sources.some(({ value }) => !isDeepStrictEqual(value, column.value));
+            // Until version 16, partitions don't show the identity of their parent.
+            const isOther = sources.some(
+                ({ value }) => !isDeepStrictEqual(value, column.value) && !(value.from === "identity" && column.value.from === "nothing"),
+            );
             const isRequired = !column.nullable && sources.length > 0 && sources.every(({ nullable }) => nullable);
             const own = [...(isOther ? [word] : []), ...(isRequired ? ["not null"] : [])].join(", ");
             column.options = { ...column.options, inherited: own };

@@ -9,7 +9,8 @@ export interface BlueprintEmitter {
     upsert: (table: Table, columns: readonly string[], key: readonly string[]) => UpsertFrame;
     /** Statements before a table's rows, and statements after them. */
     settings?: readonly string[];
-    countOn?: (table: Table) => string[];
+    /** `whole` is the table that a partition belongs to, or else the table itself. */
+    countOn?: (table: Table, whole: Table) => string[];
     /** The expression that reads a value with all its digits. */
     exactColumn?: (name: string, type: string) => string;
     /** Whether `exactColumn` returns SQL literals. */

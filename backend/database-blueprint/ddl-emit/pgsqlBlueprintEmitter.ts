@@ -39,7 +39,8 @@ export const pgsqlBlueprintEmitter: BlueprintEmitter = {
         const isAlways = (name: string): boolean =>
             table.columns.some((column) => column.name === name && column.value.from === "identity" && column.value.always);
         const changed = columns.filter((name) => !key.includes(name) && !isAlways(name)).map((name) => quotedName("pgsql", name));
-        const overriding = columns.some(isAlways) ? " OVERRIDING SYSTEM VALUE" : "";
+        // Partitions have the identity of their parent, but only show it since version 17.
+        const overriding = "partition of" in table.options || columns.some(isAlways) ? " OVERRIDING SYSTEM VALUE" : "";
         const change =
             changed.length > 0 ? `DO UPDATE SET ${changed.map((name) => `${name} = excluded.${name}`).join(", ")}` : "DO NOTHING";
         return {
@@ -47,9 +48,11 @@ export const pgsqlBlueprintEmitter: BlueprintEmitter = {
             after: key.length > 0 ? `ON CONFLICT (${key.map((name) => quotedName("pgsql", name)).join(", ")}) ${change}` : "",
         };
     },
-    countOn: (table) =>
+    countOn: (table, whole) =>
         table.columns.flatMap((column) => {
-            const sequence = sequenceOf("pgsql", nameOf(table), column);
+            // All partitions share one identity.
+            const shared = whole.columns.find(({ name, value }) => name === column.name && value.from === "identity");
+            const sequence = sequenceOf("pgsql", nameOf(whole), shared ?? column);
             return sequence === undefined ? [] : continueNumbers("pgsql", sequence, nameOf(table), quotedName("pgsql", column.name));
         }),
     source: (table) => `ONLY ${nameOf(table)}`,
