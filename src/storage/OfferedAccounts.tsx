@@ -19,9 +19,12 @@ export function OfferedAccounts({ signIn, typed, choose, addAll }: Props): React
     });
     useEffect(() => {
         let isWanted = true;
-        const looking = storageContentRequests
-            .offered(signIn)
-            .onPart((more) => isWanted && setOffered((known) => ({ ...known, accounts: [...known.accounts, ...more] })));
+        // Runs again each time the form's tab is shown, with the previous list still there.
+        const found: OfferedAccount[] = [];
+        const looking = storageContentRequests.offered(signIn).onPart((more) => {
+            found.push(...more);
+            return isWanted && setOffered({ accounts: [...found], state: "coming" });
+        });
         looking.then(
             () => isWanted && setOffered((known) => ({ ...known, state: "whole" })),
             (error: Error) => isWanted && setOffered((known) => ({ ...known, state: { failure: error.message } })),
