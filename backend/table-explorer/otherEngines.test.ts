@@ -12,7 +12,7 @@ import { changedTable, type WriteValue } from "./changeGenerator/changeUtils.ts"
 import { changeText, writtenEdits } from "./changeGenerator/index.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { TableQueries } from "./pageQuery.ts";
-import type { ExplorerColumn, RowEdit, TableShape } from "./requests.ts";
+import type { ExplorerColumn, RowEdit, Saved, TableShape } from "./requests.ts";
 import { ChangeRun } from "./saveChanges.ts";
 
 const column = (name: string, type: string, kind: ValueKind, more: Partial<ExplorerColumn> = {}): ExplorerColumn => ({
@@ -126,8 +126,29 @@ test("Oracle gets complete times, and texts that equal a CHAR", () => {
     expect(oracleSql("NVARCHAR2(9)", "text", String.raw`Ł\'`)).toBe(String.raw`UNISTR('\0141\\''')`);
 });
 
-test("on SQL Server, what triggers change and return is not taken for the row itself", async () => {
+/** Saves changes on a server that gives these answers, one after the other. */
+async function saveOn(answers: Buffer[], shape: TableShape, edits: RowEdit[]): Promise<Saved> {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+    const server = await startScriptedSqlServer(() => answers.shift());
+    const sessions = openWatchedSessions(folder, { s: { engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" } });
+    const session = await sessions.open("s");
+    const run = new ChangeRun(
+        session,
+        changedTable({ engine: "mssql", place, shape }),
+        { ask: () => Promise.reject(new Error("No files here.")) },
+        new AbortController().signal,
+        async () => {},
+    );
+    const saved = await run.save(edits, () => {});
+    expect(answers).toEqual([]);
+    await session.close();
+    await sessions.end();
+    server.end();
+    rmSync(folder, { recursive: true });
+    return saved;
+}
+
+test("on SQL Server, what triggers change and return is not taken for the row itself", async () => {
     const answers = [
         Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
         textRows(["id", "state"], ["7", "open"]),
@@ -145,20 +166,10 @@ test("on SQL Server, what triggers change and return is not taken for the row it
         ),
         Buffer.concat([say.transactionEnds("commit"), say.done({ last: true })]),
     ];
-    const server = await startScriptedSqlServer(() => answers.shift());
-    const sessions = openWatchedSessions(folder, { s: { engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" } });
-    const session = await sessions.open("s");
-    const run = new ChangeRun(
-        session,
-        changedTable({ engine: "mssql", place, shape: shapes.mssql }),
-        { ask: () => Promise.reject(new Error("No files here.")) },
-        new AbortController().signal,
-        async () => {},
-    );
     const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "sold" }, before: { state: "open" } };
     const added: RowEdit = { name: "b", does: "insert", key: [], values: { id: "9", state: "new" }, before: {} };
     const numbered: RowEdit = { name: "c", does: "insert", key: [], values: { state: "next" }, before: {} };
-    expect(await run.save([edit, added, numbered], () => {})).toEqual({
+    expect(await saveOn(answers, shapes.mssql, [edit, added, numbered])).toEqual({
         conflicts: [],
         rows: [
             { name: "a", values: ["7", "sold", made, "x"], cut: [] },
@@ -166,9 +177,17 @@ test("on SQL Server, what triggers change and return is not taken for the row it
             { name: "c", values: ["10", "next", made, "x"], cut: [] },
         ],
     });
-    expect(answers).toEqual([]);
-    await session.close();
-    await sessions.end();
-    server.end();
-    rmSync(folder, { recursive: true });
+});
+
+test("on SQL Server, letters that a column can't store are refused instead of replaced", async () => {
+    const shape = { ...shapes.mssql, columns: [shapes.mssql.columns[0]!, column("state", "varchar(20)", "text")] };
+    const answers = [
+        Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
+        textRows(["id", "state"], ["7", "open"]),
+        textRows([""], ["1"]),
+        textRows(["id", "id", "state"], ["7", "7", "Lodz"]),
+        Buffer.concat([say.transactionEnds("rollback"), say.done({ last: true })]),
+    ];
+    const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "Łódź" }, before: { state: "open" } };
+    expect(await saveOn(answers, shape, [edit])).toMatchObject({ refused: { name: "a" }, rows: [] });
 });

@@ -54,7 +54,8 @@ function written(column: ExplorerColumn, value: string | null, write: WriteValue
         // For display only. When the statement is executed, the bytes replace this text.
         return `/* all bytes of ${file.replaceAll("*/", "* /")} */`;
     }
-    return value === null || (value === "" && !mayBeEmpty) ? "NULL" : write(typed, columnValue(typed, value));
+    // SQL Server would read blanks as 0.
+    return value === null || (value.trim() === "" && !mayBeEmpty) ? "NULL" : write(typed, columnValue(typed, value));
 }
 
 /** The columns that get a value, and their values. */
