@@ -45,6 +45,17 @@ test.each([
         text: "https://shopfiles.blob.core.windows.net/100%/a.pdf?sr=b&sig=x",
         given: { account: { ...account, only: { kind: "containers", name: "100%" } }, secrets: { signature: "sr=b&sig=x" } },
     },
+    {
+        text: "https://shopfiles.z12.file.storage.azure.net/team?sr=s&sig=x",
+        given: {
+            account: {
+                ...account,
+                endpoints: { file: "https://shopfiles.z12.file.storage.azure.net" },
+                only: { kind: "shares", name: "team" },
+            },
+            secrets: { signature: "sr=s&sig=x" },
+        },
+    },
     { text: "shopfiles", given: undefined },
     { text: "AccountName=shopfiles", given: undefined },
 ])("$text", ({ text, given }) => {

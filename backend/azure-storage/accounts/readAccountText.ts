@@ -46,7 +46,11 @@ function readPlace({ protocol, hostname, host, pathname, searchParams }: URL): P
         .split("/")
         .filter((name) => name !== "")
         .map(decoded);
-    const [account = "", service, ...rest] = hostname.split(".");
+    const [account = "", ...others] = hostname.split(".");
+    // Accounts with a DNS zone have its name before the service.
+    const at = others.findIndex(isStorageService);
+    const service = others[at];
+    const suffix = others.slice(at + 1).join(".");
     // If the host is an IP address or localhost, the account is in the path.
     if (/^[\d.]+$|^\[|^localhost$/.test(hostname)) {
         const [inPath = "", name] = names;
@@ -58,7 +62,7 @@ function readPlace({ protocol, hostname, host, pathname, searchParams }: URL): P
             name,
         };
     }
-    const environment = environmentIds.find((id) => azureEnvironments[id].storageSuffix === rest.join("."));
+    const environment = environmentIds.find((id) => azureEnvironments[id].storageSuffix === suffix);
     return {
         service: isStorageService(service) ? service : "blob",
         account,
