@@ -112,7 +112,7 @@ async function makeDatabase(
     { engine, options }: BlueprintManifest,
     copy: NewDatabase,
     scripts: readonly { path: string }[],
-): Promise<Side> {
+): Promise<Side & { notes?: string[] }> {
     switch (engine) {
         case "pgsql": {
             const { encoding = "UTF8", collate = "C" } = options;
@@ -201,7 +201,7 @@ export async function buildDatabase(
             await setSqliteSettings(side.ask, sqliteSettings.afterTables, manifest.options);
             await side.ask({ text: "commit" });
         }
-        return { notes: lacking.map(({ step, why }) => `${step.path}: ${why}`) };
+        return { notes: [...(side.notes ?? []), ...lacking.map(({ step, why }) => `${step.path}: ${why}`)] };
     } finally {
         signal.removeEventListener("abort", cancel);
         if (side.session.transaction() === "open") {

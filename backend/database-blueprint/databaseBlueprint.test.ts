@@ -109,42 +109,46 @@ test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
     },
 );
 
-test.runIf(hasPostgresql)("files written by people run in the order that they need", async () => {
-    const path = newFolder("by_hand");
-    const files = {
-        "blueprint.json": '{ "format": 1, "engine": "pgsql" }',
-        "tables/a.sql": `-- The first, which needs the others
+test.runIf(hasPostgresql)(
+    "files written by people run in the order that they need, even if the server doesn't have their locale",
+    async () => {
+        const path = newFolder("by_hand");
+        const files = {
+            "blueprint.json": '{ "format": 1, "engine": "pgsql", "options": { "collate": "xx_XX.UTF-8" } }',
+            "tables/a.sql": `-- The first, which needs the others
             create table public.a (id int primary key default nextval('public.numbers'), b int constraint "to b" references public.b (id) on delete set null not null,
             c int check (c > 0) references public.c deferrable initially deferred, unique (b, c), foreign key (id) references public.a)`,
-        "tables/b.sql":
-            "create table public.b (id int primary key, a int references public.a match full on update no action, mood public.mood)",
-        "tables/c.sql": "create table public.c (id int primary key)",
-        "sequences/numbers.sql": "create sequence public.numbers start 5 owned by public.a.id",
-        "types/mood.sql": "create type public.mood as enum ('good')",
-        "views/of_a.sql": "create view public.of_a as select * from public.z_before",
-        "views/z_before.sql":
-            "create view public.z_before as select id from public.a; create view public.wrong as select nothing from public.a",
-        "migrations/other.sql": "create table public.not_ours (id int)",
-        "data/a.sql": "insert into public.a (b) values (1)",
-        "data/b.sql": "insert into public.b values (1, 5, 'good')",
-    };
-    for (const [name, text] of Object.entries(files)) {
-        mkdirSync(join(path, name, ".."), { recursive: true });
-        writeFileSync(join(path, name), text);
-    }
-    expect((await build("pgsql", join(path, "blueprint.json"), "by_hand")).notes).toEqual([
-        expect.stringMatching(/^views\/z_before\.sql: column "nothing" does not exist/),
-    ]);
-    const built = within("pgsql", "by_hand");
-    expect(await ask(built, "select to_regclass('public.not_ours')")).toEqual([[null]]);
-    const keys = "select conrelid::regclass::text, pg_get_constraintdef(oid) from pg_constraint where contype = 'f' order by 1, 2";
-    expect(await ask(built, "set search_path = public", keys)).toEqual([
-        ["a", "FOREIGN KEY (b) REFERENCES b(id) ON DELETE SET NULL"],
-        ["a", "FOREIGN KEY (c) REFERENCES c(id) DEFERRABLE INITIALLY DEFERRED"],
-        ["a", "FOREIGN KEY (id) REFERENCES a(id)"],
-        ["b", "FOREIGN KEY (a) REFERENCES a(id) MATCH FULL"],
-    ]);
-    expect(await ask(built, "select pg_get_serial_sequence('public.a', 'id'), (select id from public.of_a)")).toEqual([
-        ["public.numbers", "5"],
-    ]);
-});
+            "tables/b.sql":
+                "create table public.b (id int primary key, a int references public.a match full on update no action, mood public.mood)",
+            "tables/c.sql": "create table public.c (id int primary key)",
+            "sequences/numbers.sql": "create sequence public.numbers start 5 owned by public.a.id",
+            "types/mood.sql": "create type public.mood as enum ('good')",
+            "views/of_a.sql": "create view public.of_a as select * from public.z_before",
+            "views/z_before.sql":
+                "create view public.z_before as select id from public.a; create view public.wrong as select nothing from public.a",
+            "migrations/other.sql": "create table public.not_ours (id int)",
+            "data/a.sql": "insert into public.a (b) values (1)",
+            "data/b.sql": "insert into public.b values (1, 5, 'good')",
+        };
+        for (const [name, text] of Object.entries(files)) {
+            mkdirSync(join(path, name, ".."), { recursive: true });
+            writeFileSync(join(path, name), text);
+        }
+        expect((await build("pgsql", join(path, "blueprint.json"), "by_hand")).notes).toEqual([
+            expect.stringContaining("locale xx_XX.UTF-8"),
+            expect.stringMatching(/^views\/z_before\.sql: column "nothing" does not exist/),
+        ]);
+        const built = within("pgsql", "by_hand");
+        expect(await ask(built, "select to_regclass('public.not_ours')")).toEqual([[null]]);
+        const keys = "select conrelid::regclass::text, pg_get_constraintdef(oid) from pg_constraint where contype = 'f' order by 1, 2";
+        expect(await ask(built, "set search_path = public", keys)).toEqual([
+            ["a", "FOREIGN KEY (b) REFERENCES b(id) ON DELETE SET NULL"],
+            ["a", "FOREIGN KEY (c) REFERENCES c(id) DEFERRABLE INITIALLY DEFERRED"],
+            ["a", "FOREIGN KEY (id) REFERENCES a(id)"],
+            ["b", "FOREIGN KEY (a) REFERENCES a(id) MATCH FULL"],
+        ]);
+        expect(await ask(built, "select pg_get_serial_sequence('public.a', 'id'), (select id from public.of_a)")).toEqual([
+            ["public.numbers", "5"],
+        ]);
+    },
+);

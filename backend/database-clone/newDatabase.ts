@@ -1,6 +1,7 @@
 import { nameInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { openExactSession } from "../exactSession.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { sideOf, type Side } from "./cloners/cloner.ts";
@@ -69,20 +70,36 @@ export async function madeDatabase(
     }
 }
 
-/** Creates an empty database and opens a session in it. */
-export async function makePgsqlDatabase(copy: NewDatabase, facts: PgsqlLocale, extensions: readonly string[]): Promise<Side> {
+/** The code for a locale that the server's system doesn't have. */
+const isUnknownLocale = (error: unknown): boolean => error instanceof StatementError && error.code === "42809";
+
+/** Creates an empty database and opens a session in it. `notes` says how it differs, as sentences. */
+export async function makePgsqlDatabase(
+    copy: NewDatabase,
+    facts: PgsqlLocale,
+    extensions: readonly string[],
+): Promise<Side & { notes: string[] }> {
     const { encoding, collate, ctype, provider, locale } = facts;
     const own = { i: `icu icu_locale ${text(locale ?? "und")}`, b: `builtin builtin_locale ${text(locale ?? "C")}` }[provider ?? ""];
-    return madeDatabase(
+    const start = `create database ${nameInSql("pgsql", copy.name)} template template0 encoding ${text(encoding)}${own ? ` locale_provider ${own}` : ""}`;
+    const notes: string[] = [];
+    const side = await madeDatabase(
         copy,
         async (server) => {
             await checkPgsqlServer(server, copy, extensions);
-            await server.ask({
-                text: `create database ${nameInSql("pgsql", copy.name)} template template0 encoding ${text(encoding)} lc_collate ${text(collate)} lc_ctype ${text(ctype)}${own ? ` locale_provider ${own}` : ""}`,
-            });
+            try {
+                await server.ask({ text: `${start} lc_collate ${text(collate)} lc_ctype ${text(ctype)}` });
+            } catch (error) {
+                if (!isUnknownLocale(error)) {
+                    throw error;
+                }
+                await server.ask({ text: start });
+                notes.push(`The server doesn't have the locale ${collate}, so texts are sorted by the server's own locale.`);
+            }
         },
         openExactSession,
     );
+    return { ...side, notes };
 }
 
 /** The same for MySQL. */

@@ -76,7 +76,7 @@ const columnsOf = ({ columns }: Table, withComputed: boolean): string =>
 export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
     const original = await openSchemaFetcher(source);
     const { schema, lettingGo } = original;
-    let target: Side | undefined;
+    let target: Awaited<ReturnType<typeof makePgsqlDatabase>> | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
     /**
      * The original's search path. Functions that a check, a computed column or an index calls may name other objects without their schema. The
@@ -212,7 +212,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             );
         },
         async finish(objects) {
-            const notes = await copySequences(objects);
+            const notes = [...target!.notes, ...(await copySequences(objects))];
             notes.push(...[...refused].map(([extension, why]) => `The extension ${extension} couldn't be created: ${why}`));
             const settings = await original.ask({ text: ownSettings, parameters: [nameInSql("pgsql", copy.name)] });
             notes.push(
