@@ -75,7 +75,7 @@ abstract class WordBlocks implements Blocks {
 }
 
 /** Words that open a block of statements. Only MySQL's routines have more than BEGIN. */
-const openings = { mysql: /^(?:begin|case|if|loop|repeat|while)$/, pgsql: /^begin$/, sqlite: /^begin$/ };
+const openings = { mysql: /^(?:begin|case|for|if|loop|repeat|while)$/, pgsql: /^begin$/, sqlite: /^begin$/ };
 
 /** A name or a value follows these, even if it is called BEGIN or IF. */
 const beforeName =
@@ -83,6 +83,8 @@ const beforeName =
 const atomic = /\s+atomic\b/iy;
 /** Matches `create procedure if not exists p`, but not `if not exists (`. */
 const existence = /\s+(?:not\s+)?exists\s*[^\s(]/iy;
+/** Matches MariaDB's `for i in 1..3 do`, but not `for each row`. */
+const loopValues = /\s+\S+\s+in\b/iy;
 const endedPart = /(?:case|for|if|loop|repeat|while)\b/iy;
 
 /** The blocks of a routine, a trigger, an event or a rule. */
@@ -105,7 +107,7 @@ class RoutineBlocks extends WordBlocks {
         if (word === "end") {
             return this.#close(text, end);
         }
-        if (!openings[this.#engine].test(word)) {
+        if (!openings[this.#engine].test(word) || (word === "for" && !isAt(loopValues, text, end))) {
             return end;
         }
         // `SELECT SQL_CALC_FOUND_ROWS IF(a, 1, 2)`, but `COMMENT 'x' BEGIN`.
@@ -122,9 +124,7 @@ class RoutineBlocks extends WordBlocks {
     #close(text: string, end: number): number {
         const partEnd = this.#engine === "mysql" ? nextEnd(endedPart, text, end, "mysql") : undefined;
         if (partEnd !== undefined || /^(?:;|begin|atomic)$/.test(this.before)) {
-            // MariaDB's loops over rows aren't counted.
-            const isCounted = !/for$/i.test(text.slice(end, partEnd ?? end));
-            this.#blocks = Math.max(0, this.#blocks - (isCounted ? 1 : 0));
+            this.#blocks = Math.max(0, this.#blocks - 1);
         } else {
             this.#cases = Math.max(0, this.#cases - 1);
         }

@@ -57,6 +57,7 @@ const statements: Record<EngineId, string[]> = {
         "create trigger b before insert on t for each row begin update u set end = if(new.a, 1, 2); delete from v; end",
         "create trigger c before insert on t for each row if new.a is null then set new.a = case when 1 then 2 end; end if",
         "if exists (select 1) then delete from a; else select if(1, 2, 3); end if",
+        "for i in 1..3 do delete from a where b = i; end for",
         "create procedure if not exists p(begin int) x: loop repeat set @a = 1; until @a end repeat; leave x; end loop",
         "create function f() returns int deterministic return if(1, 2, 3)",
         "create procedure r() begin select sql_calc_found_rows if(a, 1, 2), repeat('a', 2) from t; end",
