@@ -25,18 +25,18 @@ const types = String.raw`::\s*(?:(?:character|bit) varying|double precision|time
 const others = String.raw`\bextract\s*\(\s*\w+\s+from\b|\binterval\s+'[^']*'\s+\w+|\bcollate\s+\S+|\b(?:next|last)val\s*\([^)]*\)`;
 const names = String.raw`"(?<double>(?:[^"]|"")+)"|${"`(?<back>(?:[^`]|``)+)`"}|(?<![\w\])])\[(?<bracket>(?:[^\]]|\]\])+)\]|(?<plain>[\p{L}_\0][\p{L}\p{N}_$#@]*)`;
 
-/** Functions whose first argument is a unit of time. MySQL's DATEDIFF has none. */
-const units = String.raw`\bdate(?:part|name|add|diff|diff_big|trunc|_bucket)\s*\(\s*\w+\s*,`;
-const mysqlUnits = String.raw`\btimestamp(?:add|diff)\s*\(\s*\w+\s*,`;
+const patternWith = (...own: string[]): RegExp => new RegExp([comments, ...own, types, others, names].join("|"), "giu");
 
-const [usual, mysql] = [
-    [texts, units],
-    [mysqlTexts, mysqlUnits],
-].map((own) => new RegExp([comments, ...own, types, others, names].join("|"), "giu"));
+const usual = patternWith(texts);
+/** The first argument of these functions is a unit of time. */
+const patterns: Partial<Record<EngineId, RegExp>> = {
+    mssql: patternWith(texts, String.raw`\bdate(?:part|name|add|diff|diff_big|trunc|_bucket)\s*\(\s*\w+\s*,`),
+    mysql: patternWith(mysqlTexts, String.raw`\btimestamp(?:add|diff)\s*\(\s*\w+\s*,`),
+};
 
 /** Finds names that may be columns. Names of functions and tables don't count, nor do fields of a value. */
 function namesIn(engine: EngineId, expression: string): FoundName[] {
-    return [...expression.matchAll(engine === "mysql" ? mysql! : usual!)].flatMap((found): FoundName[] => {
+    return [...expression.matchAll(patterns[engine] ?? usual)].flatMap((found): FoundName[] => {
         const { double, back, bracket, plain } = found.groups!;
         const [from, to] = [found.index, found.index + found[0].length];
         const name = double?.replaceAll('""', '"') ?? back?.replaceAll("``", "`") ?? bracket?.replaceAll("]]", "]") ?? plain;
