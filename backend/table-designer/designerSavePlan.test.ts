@@ -162,6 +162,20 @@ const cases: Case[] = [
     ],
     [
         "mssql",
+        (design, of) => {
+            design.checks = [];
+            design.columns = design.columns.filter(({ name }) => name !== "Twice");
+            of("Limit").type = "decimal";
+            of("Secret").type = "varchar";
+        },
+        `
+            ALTER TABLE dbo.Customer DROP CONSTRAINT CK_Limit
+            ALTER TABLE dbo.Customer DROP COLUMN Twice
+            ALTER TABLE dbo.Customer ALTER COLUMN [Limit] decimal NOT NULL -- loses: 318 values of Limit would change when converted to decimal.
+            ALTER TABLE dbo.Customer ALTER COLUMN Secret varchar COLLATE Latin1_General_BIN2 NULL -- fails: 318 values of Secret don't fit into varchar.`,
+    ],
+    [
+        "mssql",
         (design) => {
             design.indexes.push(
                 index("IX_Store", "index", ["Group", "Limit"], { options: { using: "nonclustered columnstore" } }),
