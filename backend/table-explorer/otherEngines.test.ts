@@ -180,12 +180,12 @@ test("on SQL Server, what triggers change and return is not taken for the row it
 });
 
 test("on SQL Server, letters that a column can't store are refused instead of replaced", async () => {
-    const shape = { ...shapes.mssql, columns: [shapes.mssql.columns[0]!, column("state", "varchar(20)", "text")] };
+    const shape = { ...shapes.mssql, columns: [shapes.mssql.columns[0]!, column("state", "char(9)", "text")] };
     const answers = [
         Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
         textRows(["id", "state"], ["7", "open"]),
         textRows([""], ["1"]),
-        textRows(["id", "id", "state"], ["7", "7", "Lodz"]),
+        textRows(["id", "id", "state"], ["7", "7", "Lodz     "]),
         Buffer.concat([say.transactionEnds("rollback"), say.done({ last: true })]),
     ];
     const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "Łódź" }, before: { state: "open" } };

@@ -177,7 +177,7 @@ export class ChangeRun {
             const changed = columns.find(
                 (column, at) =>
                     /^(?:(?:var)?char|text)\b/i.test(column.type)
-                    && hasOtherLetters(values[column.name] ?? "", stored.get(name)?.[at] ?? ""),
+                    && hasOtherLetters(values[column.name] ?? "", (stored.get(name)?.[at] ?? "").trimEnd()),
             );
             if (changed) {
                 const why = `${changed.name} can't store all of these letters, and others would take their place. A column of type nvarchar can.`;
