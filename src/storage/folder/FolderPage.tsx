@@ -74,7 +74,8 @@ export default function FolderPage({ id, state, setState }: TabProps<FolderState
     const { folder, search } = shownIn(state);
     const key = keyOf(state);
     useEffect(() => {
-        if (list?.key !== key) {
+        // This also runs when the tab is shown again. The network may be back by then, or the account's key known.
+        if (list?.key !== key || (list.state === "failed" && list.items.length === 0)) {
             void readFolder(id, state);
         }
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- the state's other parts don't change what is read
