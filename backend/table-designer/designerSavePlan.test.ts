@@ -166,13 +166,14 @@ const cases: Case[] = [
             design.checks = [];
             design.columns = design.columns.filter(({ name }) => name !== "Twice");
             of("Limit").type = "decimal";
+            of("Secret").options = { ...of("Secret").options, collate: "Thai_CI_AS" };
             of("Secret").type = "varchar";
         },
         `
             ALTER TABLE dbo.Customer DROP CONSTRAINT CK_Limit
             ALTER TABLE dbo.Customer DROP COLUMN Twice
             ALTER TABLE dbo.Customer ALTER COLUMN [Limit] decimal NOT NULL -- loses: 318 values of Limit would change when converted to decimal.
-            ALTER TABLE dbo.Customer ALTER COLUMN Secret varchar COLLATE Latin1_General_BIN2 NULL -- fails: 318 values of Secret don't fit into varchar.`,
+            ALTER TABLE dbo.Customer ALTER COLUMN Secret varchar COLLATE Thai_CI_AS NULL -- loses: 318 values of Secret would lose letters. -- fails: 318 values of Secret don't fit into varchar.`,
     ],
     [
         "mssql",

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
+import { counted } from "../counted.ts";
 import { addConstraintText, descriptionText, mssqlTableDdl, switchedOff } from "../ddl/mssqlTableDdl.ts";
 import { isKey, optionText } from "../ddl/tableDdl.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
@@ -78,6 +79,19 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
         return typeof made === "string" ? [alter(`DROP CONSTRAINT ${name(made)}`)] : [];
     }
 
+    /** Collations have different character sets, and letters that the new one lacks are replaced without an error. */
+    async function collationLoss({ before: column, after: wanted }: ColumnChange): Promise<Pick<DesignStep, "loses">> {
+        if (column.options.collate === wanted.options.collate || !/^(?:(?:var)?char|text)\b/i.test(wanted.type)) {
+            return {};
+        }
+        const own = `CONVERT(nvarchar(max), ${name(wanted.was!)})`;
+        const kept = `CONVERT(nvarchar(max), CONVERT(varchar(max), ${own} COLLATE ${wanted.options.collate ?? "DATABASE_DEFAULT"}))`;
+        const lost = await count(
+            `SELECT COUNT(*) FROM ${old} WHERE ${kept} COLLATE Latin1_General_BIN2 <> ${own} COLLATE Latin1_General_BIN2`,
+        ).catch(() => undefined);
+        return lost ? { loses: `${counted(lost, "value")} of ${wanted.was} would lose letters.` } : {};
+    }
+
     async function changeColumn(change: ColumnChange): Promise<DesignStep[]> {
         const { before: column, after: wanted } = change;
         const was = wanted.was!;
@@ -93,6 +107,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
         if (isOther(change)) {
             const isWritten = !keepsRows("mssql", column.type, wanted.type);
             const told = {
+                ...(await collationLoss(change)),
                 ...(isWritten && (await typeChangeLoss("mssql", old, was, column.type, wanted.type, count))),
                 ...(column.nullable && !wanted.nullable && (await missingValues("mssql", old, was, count))),
                 ...(isWritten && { costs: rewriteCost }),
