@@ -188,6 +188,9 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
         if (kept?.path !== path) {
             throw new Refusal(404, "BlobNotFound");
         }
+        if (!(await find(container, path.slice(0, Math.max(0, path.lastIndexOf("/")))))) {
+            throw new Refusal(404, "PathNotFound");
+        }
         await container.getBlockBlobClient(path).uploadData(kept.content, { metadata: kept.metadata });
         deleted.delete(id);
         return { status: 200, headers: { "x-ms-resource-type": isFolder(kept) ? "directory" : "file" } };

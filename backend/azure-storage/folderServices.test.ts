@@ -136,6 +136,15 @@ test("deleted files in a Data Lake are listed, and the last one with a name can 
     await history.bringBack.lasting({ signal, send: async () => {} }, holder, "gone/a ?.txt");
     expect(String(await container.getBlobClient("gone/a ?.txt").downloadToBuffer())).toBe("newer");
     expect(await pathsOf(provider.list(holder.name, "gone/", signal, true))).toEqual(["gone/a ?.txt"]);
+
+    // A folder comes back with everything that was deleted before it.
+    await services["a Data Lake"].write("gone/deep/b.txt");
+    for (const path of ["gone/a ?.txt", "gone/deep/b.txt", "gone/deep/", "gone/"]) {
+        await provider.remove(holder.name, path);
+    }
+    await history.bringBack.lasting({ signal, send: async () => {} }, holder, "gone");
+    expect(await pathsOf(provider.walk(holder.name, "gone/", signal))).toEqual(["gone/a ?.txt", "gone/deep/b.txt", "gone/deep/"]);
+    expect(String(await container.getBlobClient("gone/a ?.txt").downloadToBuffer())).toBe("newer");
 });
 
 test("a file with Pelquin's lease can be moved, and one with someone else's lease can't", async () => {

@@ -6,16 +6,19 @@ import type {
     PathAccessControlItem,
     RemovePathAccessControlItem,
 } from "@azure/storage-file-datalake";
+import { each } from "../each.ts";
 import { isFolderMark } from "../properties/sdkPropertiesPort.ts";
 import { createSdkBlobPort, plainProperties } from "../sdkBlobPort.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
-import { checkPath, type StorageItem } from "../storageItems.ts";
+import { checkPath, folderOf, type StorageItem } from "../storageItems.ts";
 import type { AclEntry } from "./accessList.ts";
 import type { DataLakePort } from "./dataLakePort.ts";
 
 const maxPageSize = 1000;
 /** The number of lists that the service changes between two reports. A change can only be stopped between them. */
 const batchSize = 500;
+/** What was deleted from a folder at most this long (in ms) before the folder itself is restored with it. */
+const longestDeletion = 24 * 3600_000;
 
 const entryOf = ({ defaultScope, accessControlType, entityId, permissions }: PathAccessControlItem): AclEntry => ({
     isDefault: defaultScope,
@@ -62,6 +65,19 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
     function at(fileSystem: string, path: string): DataLakeDirectoryClient {
         checkPath(path);
         return client.getFileSystemClient(fileSystem).getDirectoryClient(withoutSlash(path));
+    }
+
+    /** Returns the last deletion of each path that begins with the prefix. */
+    async function deletionsOf(fileSystem: string, prefix: string): Promise<Map<string, { id: string; at: number }>> {
+        const found = new Map<string, { id: string; at: number }>();
+        for await (const { name, deletionId: id = "", deletedOn } of client.getFileSystemClient(fileSystem).listDeletedPaths({ prefix })) {
+            const at = deletedOn?.getTime() ?? 0;
+            // Times are in whole seconds.
+            if (at >= (found.get(withoutSlash(name))?.at ?? 0)) {
+                found.set(withoutSlash(name), { id, at });
+            }
+        }
+        return found;
     }
 
     return {
@@ -122,18 +138,40 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
         },
         async bringBack(fileSystem, path) {
             const files = client.getFileSystemClient(fileSystem);
-            let last = { id: "", at: 0 };
-            for await (const { name, deletionId = "", deletedOn } of files.listDeletedPaths({ prefix: path })) {
-                const at = deletedOn?.getTime() ?? 0;
-                // Times are in whole seconds.
-                if (withoutSlash(name) === path && at >= last.at) {
-                    last = { id: deletionId, at };
-                }
-            }
-            if (last.id === "") {
+            const last = (await deletionsOf(fileSystem, path)).get(path);
+            if (!last) {
                 throw new StorageRefusal(storageError("missing", "Nothing is left of it that could be restored."));
             }
-            await files.undeletePath(path, last.id);
+            async function restore(name: string, id: string): Promise<void> {
+                try {
+                    await files.undeletePath(name, id);
+                } catch (error) {
+                    // A request is repeated if its answer gets lost, and then refused because the item is no longer deleted.
+                    if ((error as { statusCode?: number }).statusCode !== 404 || !(await at(fileSystem, name).exists())) {
+                        throw error;
+                    }
+                }
+            }
+            await restore(path, last.id);
+            // If a folder's content was deleted piece by piece, as Pelquin does, the service restores only the empty folder.
+            const done = new Set<string>();
+            for (;;) {
+                const others = [...(await deletionsOf(fileSystem, `${path}/`))].filter(
+                    ([name, { at }]) => at >= last.at - longestDeletion && !done.has(name),
+                );
+                const missing = new Set(others.map(([name]) => name));
+                // The content of an inner folder can only be restored after the folder itself.
+                const next = others.filter(([name]) => !missing.has(withoutSlash(folderOf(name))));
+                if (next.length === 0) {
+                    return;
+                }
+                await each(next, async ([name, { id }]) => {
+                    done.add(name);
+                    if (!(await at(fileSystem, name).exists())) {
+                        await restore(name, id);
+                    }
+                });
+            }
         },
         async readAccess(fileSystem, path) {
             const { owner = "", group = "", acl } = await at(fileSystem, path).getAccessControl();
