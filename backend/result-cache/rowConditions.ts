@@ -1,8 +1,9 @@
 // Creates SQL conditions for a result's rows. The result's file is attached as `result`.
 import type { DatabaseSyncInstance } from "@photostructure/sqlite";
 import { quotedText } from "../../language/sqlTexts.ts";
+import { checkComparable, writtenPeriod } from "../comparedValues.ts";
 import type { Filter } from "../sessions/requests.ts";
-import { hasOffset, isNumber, isTime, sortKeys, type SortKind } from "./sqliteTypeEncoding.ts";
+import { hasOffset, sortKeys, timeKey, type SortKind } from "./sqliteTypeEncoding.ts";
 
 const literal = (text: string): string => quotedText("sqlite", text);
 
@@ -22,8 +23,8 @@ const digits = (typed: string): string => literal(typed.toUpperCase().replace(/^
 
 const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
 
-/** A year or a month. No server compares times with one, so it is compared with the beginning of the value. */
-const timePart = /^\d{4}(?:-\d\d)?$/;
+/** The key of a moment. After the year 9999, JavaScript writes a plus sign and more zeros. */
+const momentKey = (time: Date): string => literal(timeKey(time.toISOString().replace(/^\+0*/, "")));
 
 export function condition(value: string, kind: SortKind, { is, value: wanted = "" }: Filter): string {
     const { exact } = sortKeys[kind];
@@ -48,13 +49,14 @@ export function condition(value: string, kind: SortKind, { is, value: wanted = "
         const text = wanted.endsWith(" ") ? value : `rtrim(${value})`;
         return `text_fold(${text}) ${sign} text_fold(${literal(wanted)})`;
     }
-    if (exact === "time_key" && kind !== "time" && timePart.test(wanted)) {
-        return `substr(${value}, 1, ${wanted.length}) ${sign} ${literal(wanted)}`;
+    const period = writtenPeriod(wanted, kind);
+    if (period) {
+        const key = `shown_time_key(${value})`;
+        const [from, to] = [momentKey(period.from), momentKey(period.to)];
+        return { equal: `(${key} >= ${from} and ${key} < ${to})`, less: `${key} < ${from}`, more: `${key} >= ${to}` }[is];
     }
-    // Without this message, "< 1,5" and "< 01.02.2024" would find all rows.
-    const isComparable = exact === "time_key" ? isTime(wanted) : kind === "json" || exact !== "number_key" || isNumber(wanted);
-    if (is !== "equal" && !isComparable) {
-        throw new Error(`"${wanted}" can't be compared with the values in this column. Write it in the same format.`);
+    if (is !== "equal") {
+        checkComparable(kind, wanted);
     }
     // Without an offset, users mean the time that they see.
     const key = exact === "time_key" && !hasOffset(wanted) ? "shown_time_key" : exact;

@@ -236,6 +236,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         byWholeKeys: mysqlByWholeKeys,
         beginning: (name, { type }, letters) => (longMysqlText.test(type) ? `LEFT(${name}, ${letters})` : undefined),
         asShown: mysqlAsShown,
+        convertsAnyText: true,
         textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
         reads: withZeroDates,

@@ -1,10 +1,8 @@
+import { checkComparable, writtenPeriod } from "../comparedValues.ts";
 import { columnValue } from "./columnValue.ts";
 import type { ColumnFilter } from "./queryBuilder/tableQuery.ts";
 import type { ExplorerColumn } from "./requests.ts";
 import type { StatementValues, TableExplorerProvider } from "./tableExplorerProvider.ts";
-
-/** A year, month, day, minute or second. There is no form for an hour alone. */
-const stretch = /^(\d{4})(?:-(\d\d)(?:-(\d\d)(?:([ T])(\d\d):(\d\d)(?::(\d\d))?)?)?)?$/;
 
 interface Moments {
     from: string;
@@ -12,29 +10,20 @@ interface Moments {
     to: string | undefined;
 }
 
-/** The period that a written time stands for: everything that begins with it. Undefined for exact times and invalid dates. */
-function momentsOf(provider: TableExplorerProvider, text: string, isDate: boolean): Moments | undefined {
-    const [found, year, month, day, sign = " ", ...clock] = stretch.exec(text.trim()) ?? [];
-    if (found === undefined || (isDate && day !== undefined)) {
-        return undefined;
-    }
-    const given = [year, month, day, ...clock].flatMap((part) => (part === undefined ? [] : Number(part)));
-    const written = (more: 0 | 1): string | undefined => {
-        const [y = 0, mo = 1, d = 1, h = 0, mi = 0, s = 0] = given.map((part, at) => part + (at === given.length - 1 ? more : 0));
-        const time = new Date(0);
-        time.setUTCFullYear(y, mo - 1, d);
-        time.setUTCHours(h, mi, s);
+/** The limits of the period that a written time stands for, as the engine writes them. */
+function momentsOf(provider: TableExplorerProvider, text: string, kind: string): Moments | undefined {
+    const period = writtenPeriod(text, kind);
+    const isDate = kind === "date";
+    const written = (time: Date): string | undefined => {
         const whole = time.toISOString();
         if (whole.startsWith("+")) {
             return provider.hasLaterYears ? `${whole.slice(2, isDate ? 12 : 21).replace("T", " ")}` : undefined;
         }
         // If times are stored as texts, a time without seconds sorts before the same one with seconds. A year alone would be a number.
-        const length = provider.hasTimesAsTexts ? Math.max(5, found.length) : isDate ? 10 : 19;
-        return whole.slice(0, length).replace("T", sign);
+        const length = provider.hasTimesAsTexts ? Math.max(5, text.length) : isDate ? 10 : 19;
+        return whole.slice(0, length).replace("T", text.includes("T") ? "T" : " ");
     };
-    const from = written(0);
-    const isReal = from?.startsWith(found) === true && given[0] !== 0;
-    return isReal ? { from, to: written(1) } : undefined;
+    return period && { from: written(period.from)!, to: written(period.to) };
 }
 
 /** Escapes the characters that have a special meaning in LIKE. */
@@ -74,8 +63,7 @@ export function filterSql(
         case "equal":
         case "less":
         case "more": {
-            const isTime = column.kind === "timestamp" || column.kind === "instant" || column.kind === "date";
-            const moments = isTime ? momentsOf(provider, value, column.kind === "date") : undefined;
+            const moments = momentsOf(provider, value.trim(), column.kind);
             if (moments) {
                 const { from, to } = moments;
                 const inside = (): string => `${name} >= ${write(from)}`;
@@ -90,6 +78,9 @@ export function filterSql(
                     case "more":
                         return not ? notBehind() : behind();
                 }
+            }
+            if (provider.convertsAnyText) {
+                checkComparable(column.kind, value);
             }
             const shown = provider.asShown?.(name, column) ?? { name, column };
             const sign = { equal: not ? "<>" : "=", less: not ? ">=" : "<", more: not ? "<=" : ">" }[is];

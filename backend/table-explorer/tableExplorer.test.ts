@@ -159,6 +159,10 @@ describe.each(engines)("%s", (engine) => {
         expect(await ids({ filters: [{ column: "a b", is: "null" }] })).toBe(expected((row) => row[2] === null));
         expect(await ids({ filters: [{ column: "made", is: "equal", value: "2026-01" }] })).toBe(40);
         expect(await ids({ filters: [{ column: "made", is: "more", value: "2026-01-02" }] })).toBe(0);
+        if (engine === "mysql") {
+            // The server would compare with 1.
+            await expect(ids({ filters: [{ column: "k", is: "more", value: "1,5" }] })).rejects.toThrow("in the same format");
+        }
         expect(await ids({ where: "id < 5 -- the first ones" })).toBe(4);
         expect(await ids({ filters: [{ column: "a b", is: "equal", value: "'; drop table loose; -- ?" }] })).toBe(0);
     });
