@@ -25,16 +25,29 @@ function mssqlType(type: string): string {
     return name ? `${/^n/i.test(name) ? "n" : ""}varchar(max)` : type;
 }
 
-/** SQL Server would read 12,5 as 125 in an amount of money, and the login's language would decide whether 01/02/2027 is in January. */
-function refuseUnclear({ type, kind }: ValueColumn, value: string): void {
-    const [what, advice] =
-        type.endsWith("money") && value.includes(",")
-            ? ["numbers", "Write it with a point, as in 12.5"]
-            : /^(?:date|timestamp|instant)$/.test(kind) && !/^\s*\d{4}/.test(value)
-              ? ["days", "Write the year first, as in 2027-01-31"]
-              : [];
-    if (what !== undefined) {
-        throw new Error(`"${value.slice(0, 40)}" could be read as different ${what}. ${advice}.`);
+function refuseUnclear(value: string, what: string, advice: string): never {
+    throw new Error(`"${value.slice(0, 40)}" could be read as different ${what}. ${advice}.`);
+}
+
+/** SQL Server would read 12,5 as 125 in an amount of money, and SQLite would store it as a text. */
+function checkNumber({ type, kind, storage, isAssigned = false }: ValueColumn, value: string): void {
+    const isNumber = isAssigned && (kind === "integer" || kind === "number") && storage !== "text";
+    if ((type.endsWith("money") && value.includes(",")) || (isNumber && /^\s*[-+]?[\d.]+,\d+\s*$/.test(value))) {
+        refuseUnclear(value, "numbers", "Write it with a point, as in 12.5");
+    }
+}
+
+/** In SQL Server, the login's language would decide whether 01/02/2027 is in January. MySQL would read 3/4/27 as a day in the year 3. */
+function checkDay({ kind }: ValueColumn, value: string): void {
+    if (/^(?:date|timestamp|instant)$/.test(kind) && !/^\s*\d{4}/.test(value)) {
+        refuseUnclear(value, "days", "Write the year first, as in 2027-01-31");
+    }
+}
+
+/** In a column for whole numbers, MySQL and Oracle would round 1.234 to 1. */
+function checkWhole({ kind, isAssigned = false }: ValueColumn, value: string): void {
+    if (isAssigned && kind === "integer" && value.includes(".")) {
+        refuseUnclear(value, "numbers", "Write it without a point");
     }
 }
 
@@ -162,11 +175,14 @@ function mysqlAsShown(name: string, { type }: ValueColumn): StandIn | undefined 
  * Returns a literal instead of a parameter. The driver would escape texts by rules that may differ from the server's, and would treat every
  * `?` in the user's own SQL as a parameter.
  */
-function mysqlValue({ type, kind, isAssigned = false }: ValueColumn, value: NonNullable<Cell>): string {
+function mysqlValue(column: ValueColumn, value: NonNullable<Cell>): string {
+    const { type, kind, isAssigned = false } = column;
     if (typeof value !== "string") {
         // BIT values equal numbers, but not binary strings.
         return type.startsWith("bit") ? String(BigInt(`0x0${Buffer.from(value).toString("hex")}`)) : binaryValueSql("mysql", value);
     }
+    checkDay(column, value);
+    checkWhole(column, value);
     if ((kind === "integer" || kind === "number" || kind === "boolean") && isPlainNumber(value)) {
         // Without the cast, the number would be compared with more digits than a float has. MySQL 5.7 doesn't know it.
         return type.startsWith("float") && !isAssigned ? `CAST(${value} AS FLOAT)` : value;
@@ -179,10 +195,12 @@ function mysqlValue({ type, kind, isAssigned = false }: ValueColumn, value: NonN
  * Declared column types don't restrict values in SQLite. So each value is written with the storage class of the previous one or, in a
  * column without a type, of the other values. The leading `+` prevents the column from converting it.
  */
-function sqliteValue({ type, kind, storage }: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string {
+function sqliteValue(column: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string {
+    const { type, kind, storage } = column;
     if (typeof value !== "string") {
         return binaryValueSql("sqlite", value);
     }
+    checkNumber(column, value);
     if (value.includes("\0")) {
         return textInSql("sqlite", value);
     }
@@ -279,7 +297,8 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             if (typeof value !== "string") {
                 return binaryValueSql("mssql", value);
             }
-            refuseUnclear(column, value);
+            checkNumber(column, value);
+            checkDay(column, value);
             const parameter = `@p${numberOf(values, value)}`;
             // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
             const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");
@@ -310,7 +329,11 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
     oracle: {
         nullsFirst: false,
         dropsNullOrder: false,
-        value({ type, kind, isAssigned = false }, value, values) {
+        value(column, value, values) {
+            const { type, kind, isAssigned = false } = column;
+            if (typeof value === "string") {
+                checkWhole(column, value);
+            }
             // A literal equals a CHAR without its trailing spaces, while a parameter would need them.
             if (/^n?char\b/i.test(type) && !isAssigned && typeof value === "string") {
                 return quotedText("oracle", value);

@@ -103,10 +103,19 @@ test.each(["mssql", "oracle"] as const)(
     },
 );
 
-test("SQL Server doesn't guess what a number or a date means", () => {
-    const { value } = explorerProviders.mssql;
-    expect(() => value({ type: "money", kind: "number" }, "12,5", { parameters: [] })).toThrow("different numbers");
-    expect(() => value({ type: "datetime", kind: "timestamp" }, "01/02/2027", { parameters: [] })).toThrow("different days");
+test("no server guesses what a number or a date means", () => {
+    const { mssql, mysql, oracle, sqlite } = explorerProviders;
+    const nothing = { parameters: [] };
+    expect(() => mssql.value({ type: "money", kind: "number" }, "12,5", nothing)).toThrow("different numbers");
+    expect(() => sqlite.value({ type: "real", kind: "number", isAssigned: true }, "12,5", nothing)).toThrow("different numbers");
+    for (const { value } of [mssql, mysql]) {
+        expect(() => value({ type: "datetime", kind: "timestamp" }, "01/02/27", nothing)).toThrow("different days");
+    }
+    for (const { value } of [mysql, oracle]) {
+        expect(() => value({ type: "int", kind: "integer", isAssigned: true }, "1.234", nothing)).toThrow("different numbers");
+        // As a filter, it is fine.
+        expect(value({ type: "int", kind: "integer" }, "1.234", nothing)).toBe("1.234");
+    }
 });
 
 const oracleSql = (type: string, kind: ValueKind, value: string): string =>

@@ -2,6 +2,7 @@ import { useEffect, useRef, type ReactNode } from "react";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { CellEditor } from "./cellEditor.ts";
 import { listenToComposing } from "./composing.ts";
+import { isCopiedCell } from "./copiedText.ts";
 import { copySelection, textToPaste } from "./copying.ts";
 import { paste } from "./editing.ts";
 import { FindBar } from "./FindBar.tsx";
@@ -100,8 +101,8 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
                 const text = textToPaste(copied.getData("text/plain"));
                 if (text === undefined) {
                     refuse("the cells are still being copied. Try again once they have been copied");
-                } else if (text === "" && copied.files.length > 0) {
-                    // A picture or a file would be pasted as NULL.
+                } else if (text === "" && (copied.types.length > 0 || !isCopiedCell(text))) {
+                    // A picture, or nothing at all, would be pasted as NULL.
                     refuse("the clipboard has no text");
                 } else {
                     void paste(model, text);

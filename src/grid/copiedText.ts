@@ -27,8 +27,11 @@ export function copyCell(value: Value): string {
     return value ?? "";
 }
 
+/** Whether the clipboard's text is that of the single cell copied here. */
+export const isCopiedCell = (text: string): boolean => withoutReturns(text) === copiedCell?.text;
+
 /** The cells in the clipboard's text: the single cell copied here, or whatever another program has written. */
-export const copiedCells = (text: string): Value[][] => (withoutReturns(text) === copiedCell?.text ? [[copiedCell.value]] : cellsOf(text));
+export const copiedCells = (text: string): Value[][] => (isCopiedCell(text) ? [[copiedCell!.value]] : cellsOf(text));
 
 /** Parses copied text, from this program or another. */
 export function cellsOf(text: string): Value[][] {
