@@ -24,9 +24,11 @@ export function writtenPeriod(text: string, kind: string): { from: Date; to: Dat
 
 /** Without this, "< 1,5" and "< 01.02.2024" would find all rows, or none. */
 export function checkComparable(kind: string, text: string): void {
-    const isComparable = ["date", "time", "timestamp", "instant"].includes(kind)
-        ? isTime(text)
-        : !["integer", "number"].includes(kind) || isNumber(text);
+    const isComparable = ["date", "timestamp", "instant"].includes(kind)
+        ? isTime(text) && /^\s*(?:\d+-|[-+]?inf)/i.test(text)
+        : kind === "time"
+          ? isTime(text)
+          : !["integer", "number"].includes(kind) || isNumber(text);
     if (!isComparable) {
         throw new Error(`"${text}" can't be compared with the values in this column. Write it in the same format.`);
     }
