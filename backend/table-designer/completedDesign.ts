@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { EngineId } from "../../language/engines.ts";
 import { shortName } from "../../language/sqlNames.ts";
 import { isKey } from "../ddl/tableDdl.ts";
@@ -46,15 +47,38 @@ function withOneClustered(engine: EngineId, indexes: readonly Index[]): Index[] 
 const withoutLetters =
     /^(?:(?:big|small|tiny|medium)?(?:int|serial)|integer|decimal|numeric|number|real|float|double|date|time|bool|uuid|bytea|(?:var)?binary|(?:tiny|medium|long)?blob|bit|money|year)/i;
 
-function completedColumn(engine: EngineId, before: TableDesign | undefined, column: DesignColumn): DesignColumn {
-    const { was, type, value, options } = column;
+/** In MySQL, the current time as a default must have as many digits as the column. */
+function withDigitsOf(type: string, expression: string): string {
+    const [isMoment, digits = ""] = /^(?:datetime|timestamp)(?:\((\d)\))?$/i.exec(type) ?? [];
+    const [, word = "", own = ""] = /^(current_timestamp|now|localtime(?:stamp)?)(?:\((\d?)\))?$/i.exec(expression) ?? [];
+    return isMoment === undefined || word === "" || (own || "0") === (digits || "0") ? expression : `${word}(${digits})`;
+}
+
+function withCurrentTime(before: Column | undefined, column: DesignColumn): DesignColumn {
+    const { type, value, options } = column;
+    const renewed = options["on update"];
+    const isOther = type !== before?.type || !isDeepStrictEqual(value, before.value) || renewed !== before.options["on update"];
+    return isOther
+        ? {
+              ...column,
+              ...(value.from === "default" && { value: { ...value, expression: withDigitsOf(type, value.expression) } }),
+              ...(renewed !== undefined && { options: { ...options, "on update": withDigitsOf(type, renewed) } }),
+          }
+        : column;
+}
+
+function completedColumn(engine: EngineId, before: TableDesign | undefined, given: DesignColumn): DesignColumn {
+    const old = before?.columns.find(({ name }) => name === given.was);
+    const column = engine === "mysql" ? withCurrentTime(old, given) : given;
+    const { type, value, options } = column;
     if (engine === "sqlite" && value.from === "identity" && type.toUpperCase() !== "INTEGER") {
         // Only a column with this exact type can be numbered automatically.
         return { ...column, type: "INTEGER" };
     }
     const { collate, "character set": characterSet, ...others } = options;
-    const isOther = type !== before?.columns.find(({ name }) => name === was)?.type;
-    return isOther && (collate ?? characterSet) !== undefined && withoutLetters.test(type) ? { ...column, options: others } : column;
+    return type !== old?.type && (collate ?? characterSet) !== undefined && withoutLetters.test(type)
+        ? { ...column, options: others }
+        : column;
 }
 
 /** In these engines, an automatically numbered column must be a key; in SQLite, it must be the table's primary key. */

@@ -259,3 +259,20 @@ test("the statements for SQL Server and Oracle", async () => {
         ).toEqual([]);
     }
 });
+
+const changedAt = (type: string, expression: string): TableDesign => ({
+    ...described("table", "", "t"),
+    columns: [column("changed", type, { was: "changed", value: { from: "default", expression }, options: { "on update": expression } })],
+    indexes: [],
+    foreignKeys: [],
+    checks: [],
+});
+
+test("in MySQL, the current time as a default has as many digits as the column", async () => {
+    const server: PlanServer = { ask: async () => [], count: async () => undefined };
+    const before = changedAt("datetime", "CURRENT_TIMESTAMP");
+    const [step] = await planDesignerSave("mysql", before, changedAt("datetime(3)", "CURRENT_TIMESTAMP"), server);
+    expect(step!.sql).toContain("datetime(3) NULL DEFAULT CURRENT_TIMESTAMP(3) ON UPDATE CURRENT_TIMESTAMP(3)");
+    const [other] = await planDesignerSave("mysql", undefined, changedAt("timestamp", "now(6)"), server);
+    expect(other!.sql).toContain("timestamp NULL DEFAULT now() ON UPDATE now()");
+});
