@@ -59,9 +59,13 @@ function without(all: readonly string[], others: readonly string[]): string[] {
     });
 }
 
-/** In one statement, since the server may rebuild the table for each. */
-const addAll = (table: Table, texts: readonly string[]): string[] =>
-    texts.length === 0 ? [] : [`ALTER TABLE ${pathInSql("mysql", table.name)} ${texts.map((text) => `ADD ${text}`).join(", ")}`];
+/** In one statement, since the server may rebuild the table for each. But MySQL can only add one FULLTEXT index at a time. */
+function addAll(table: Table, texts: readonly string[]): string[] {
+    const added = texts.map((text) => `ADD ${text}`);
+    const alone = added.filter((text) => text.startsWith("ADD FULLTEXT"));
+    const together = added.filter((text) => !alone.includes(text)).join(", ");
+    return [together, ...alone].filter(Boolean).map((clauses) => `ALTER TABLE ${pathInSql("mysql", table.name)} ${clauses}`);
+}
 
 /** MySQL's keys are part of the CREATE TABLE statement. */
 function mysqlSteps(objects: readonly SchemaObject[]): Omit<StructureSteps, "missing"> {

@@ -240,16 +240,21 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
 
     const oldKeys = [...foreignKeys.dropped.map((key) => key.name), ...foreignKeys.renamed.map(({ from }) => from)];
     const drops = oldKeys.map((called): Clause => ({ sql: `DROP FOREIGN KEY ${name(called)}`, does: "drop", about: called }));
+    // MySQL can only add one FULLTEXT index at a time.
+    const others = clauses.filter(({ sql }) => sql.startsWith("ADD FULLTEXT")).slice(1);
+    const together = clauses.filter((clause) => !others.includes(clause));
     // The server can't always drop and add foreign keys in one statement.
     const rounds = isAlone
         ? (["drop", "rename", undefined] as const).map((round) => [
               ...drops.filter(() => round === "drop"),
-              ...clauses.filter((clause) => clause.round === round),
+              ...together.filter((clause) => clause.round === round),
           ])
         : newKeys.length > 0
-          ? [drops, clauses]
-          : [[...drops, ...clauses]];
-    const steps = [...rounds, newName].filter((round) => round.length > 0).map((round) => joined(path, before.name, round));
+          ? [drops, together]
+          : [[...drops, ...together]];
+    const steps = [...rounds, ...others.map((clause) => [clause]), newName]
+        .filter((round) => round.length > 0)
+        .map((round) => joined(path, before.name, round));
     if (own.partitions !== other.partitions) {
         const isWhole = other.partitions === "";
         const table = isWhole ? path : pathInSql("mysql", after.schema, after.name);
