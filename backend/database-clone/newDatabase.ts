@@ -1,4 +1,4 @@
-import { nameInSql } from "../../language/sqlNames.ts";
+import { nameInSql, quotedName } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { openExactSession } from "../exactSession.ts";
 import { StatementError } from "../sessions/backendSession.ts";
@@ -107,7 +107,7 @@ export const makeMysqlDatabase = (copy: NewDatabase, collation: string): Promise
     madeDatabase(
         copy,
         async ({ ask }) => {
-            await ask({ text: `create database ${nameInSql("mysql", copy.name)} collate ${nameInSql("mysql", collation)}` });
+            await ask({ text: `create database ${quotedName("mysql", copy.name)} collate ${nameInSql("mysql", collation)}` });
         },
         openExactSession,
     );

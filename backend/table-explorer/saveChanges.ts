@@ -76,6 +76,10 @@ export class ChangeRun {
             takesBack =
                 this.table.engine !== "mysql"
                 || (await hasTransactions((statement) => this.session.rows(statement, { signal }), this.table.name));
+            if (!takesBack) {
+                // MySQL servers with GTIDs only accept changes to such tables outside of transactions.
+                await this.session.query(commit, { signal });
+            }
             const { conflicts, storage } = await this.look(edits);
             if (conflicts.length > 0) {
                 await this.takeBack(rollback);

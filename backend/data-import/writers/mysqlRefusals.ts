@@ -37,7 +37,8 @@ export function refusalOf({ message, code }: StatementError, from: number, { col
         case 1062:
         case 1586: {
             const itsColumns = columnsOfKey.get(/for key '(?:.*\.)?(.*)'$/.exec(message)?.[1] ?? "");
-            return itsColumns
+            // A key's expression has no name.
+            return itsColumns?.every(Boolean)
                 ? {
                       ...told(
                           `A row with this ${itsColumns.join(", ")} already exists`,

@@ -117,6 +117,10 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         const [[, needsKey] = []] = await ask({ text: "show variables like 'sql_require_primary_key'" });
         await transaction.begin(target.isNew ? columns : undefined, options, needsKey === "ON");
         const isTransactional = await hasTransactions(ask, target.table);
+        if (!isTransactional) {
+            // Servers with GTIDs only accept changes to such tables outside of transactions.
+            await ask({ text: "commit" });
+        }
         transaction.lastingRows = isTransactional ? undefined : 0;
         const refersToItself = (await ask({ text: ownKeys, parameters: [target.table] })).length > 0;
         const computed = new Set((await ask({ text: computedColumns, parameters: [target.table] })).map(([name]) => name));

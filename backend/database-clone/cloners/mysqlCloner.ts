@@ -165,7 +165,8 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                     await writing;
                 };
                 try {
-                    await inCopy({ text: "start transaction" });
+                    // Servers with GTIDs only accept changes to tables without transactions if each is committed by itself.
+                    await inCopy({ text: "engine" in table.options ? "commit" : "start transaction" });
                     for (let block = await rows.next(); block; block = await rows.next()) {
                         for (const row of block) {
                             const isLong = row.some((value) => value !== null && value.length > batch.length);
