@@ -111,5 +111,5 @@ export const mysqlQueries = {
 
 /** The indexes of a table in the session's database, by its name. */
 export const mysqlTableIndexesSql = `select index_name, non_unique = 0 as is_unique, index_type,
-    group_concat(column_name order by seq_in_index separator ', ') as columns, max(cardinality) as cardinality
+    group_concat(coalesce(column_name /*!80013 , expression */) order by seq_in_index separator ', ') as columns, max(cardinality) as cardinality
 from information_schema.statistics where table_schema = database() and table_name = ? group by index_name, non_unique, index_type order by index_name`;
