@@ -58,7 +58,7 @@ function indexText({ name: called, role, parts, options }: Index): string {
         role
     ];
     const own = role === "primary key" || called === "" ? "" : ` ${name(called)}`;
-    const behind = `${using && !isSpecial ? ` USING ${using}` : ""}${comment ? ` COMMENT ${textInSql("mysql", comment)}` : ""}${optionText(options, "ignored")}${optionText(options, "invisible")}`;
+    const behind = `${using && !isSpecial ? ` USING ${using}` : ""}${optionText(options, "with parser")}${comment ? ` COMMENT ${textInSql("mysql", comment)}` : ""}${optionText(options, "ignored")}${optionText(options, "invisible")}`;
     return `${isSpecial ? `${using} ` : ""}${kind}${own} (${keys.join(", ")})${behind}`;
 }
 

@@ -17,8 +17,14 @@ afterAll(end);
 const made = async (engine: EngineId, name: string, statements: readonly string[]): Promise<DatabaseSchema> =>
     within(await make(engine, name, statements), schemaReaders[engine]);
 
+/** Without definers: the copy's objects belong to the login that creates them. */
 const byName = ({ objects }: DatabaseSchema): Record<string, unknown> =>
-    Object.fromEntries(objects.map((object) => [`${object.kind} ${object.schema}.${object.name}(${object.signature})`, object]));
+    Object.fromEntries(
+        objects.map(({ options: { definer: _definer, ...options }, ...object }) => [
+            `${object.kind} ${object.schema}.${object.name}(${object.signature})`,
+            { ...object, options },
+        ]),
+    );
 
 test.each(engines)("the DDL of a schema creates the same schema in an empty database: %s", async (engine) => {
     const original = await made(engine, "original", exampleSchemas[engine]!.trim().split("\n"));

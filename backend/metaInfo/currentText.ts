@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { mssqlAltering, mssqlModuleText } from "./mssqlModuleText.ts";
-import { showCreate, textColumns, withoutDefiner } from "./mysqlSchemaReader.ts";
+import { showCreate, textColumns } from "./mysqlSchemaReader.ts";
 import { readOracleText } from "./oracleSchemaReader.ts";
 import type { ObjectName } from "./schemaModel.ts";
 
@@ -43,6 +43,18 @@ function withSettings(text: string, [, nulls, quotes]: readonly Cell[]): string 
         : [...off.map((setting) => `SET ${setting} OFF`), text.trim(), ...off.map((setting) => `SET ${setting} ON`), ""].join("\nGO\n");
 }
 
+/** The definer stays, since the object runs with its rights. Only MariaDB can replace programs. */
+function mysqlAgain(text: string, { kind, name }: ObjectName, server: string): string {
+    if (kind === "event") {
+        return text.replace(/^CREATE/, "ALTER");
+    }
+    if (kind === "view" || server.startsWith("MariaDB")) {
+        return text.replace(/^CREATE/, "CREATE OR REPLACE");
+    }
+    const drop = `DROP ${kind.toUpperCase()} ${quotedName("mysql", name)}`;
+    return `-- MySQL can't replace a ${kind}. This removes the old one first, and any rights on it:\n-- ${drop};\n${text}`;
+}
+
 /**
  * Asks the server for the text of a view, routine or trigger, in a form that can run again while the object exists, if the engine has one.
  * Returns undefined if the server has no text, or can't return a single one.
@@ -51,6 +63,8 @@ export async function readCurrentText(
     engine: EngineId,
     ask: (statement: Statement) => Promise<readonly Cell[][]>,
     object: ObjectName,
+    /** The server's name and version. Only needed for MySQL. */
+    server = "",
 ): Promise<string | undefined> {
     if (engine === "oracle") {
         return readOracleText(ask, object);
@@ -65,5 +79,5 @@ export async function readCurrentText(
         const own = withSettings(mssqlAltering(mssqlModuleText(text, object.schema, object.name)), row);
         return row[3] === "1" ? `-- Running this drops the indexes of the view. Create them again afterwards.\nGO\n${own}` : own;
     }
-    return engine === "mysql" ? withoutDefiner(text) : text.trim();
+    return engine === "mysql" ? mysqlAgain(text, object, server) : text.trim();
 }

@@ -1,6 +1,7 @@
 import type { Ipc } from "../../desktop/ipc.ts";
 import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
+import type { BackendSession } from "../sessions/backendSession.ts";
 import type { QueryResult } from "../sessions/engineSession.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
@@ -17,16 +18,25 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
     const keepOnlySaved = async (): Promise<void> => store.keepOnly((await connections.state()).connections);
     void keepOnlySaved();
     connections.onChange(keepOnlySaved);
-    /** Runs one query of our own and returns its result. */
-    async function ask(connection: string, database: string | undefined, signal: AbortSignal, statement: Statement): Promise<QueryResult> {
+    async function within<Answer>(
+        connection: string,
+        database: string | undefined,
+        signal: AbortSignal,
+        work: (session: BackendSession) => Promise<Answer>,
+    ): Promise<Answer> {
         const session = await sessions.open(connection, database, signal);
         try {
-            const { results } = await session.query(statement, { signal });
-            return results[0] ?? { columns: [], rows: [] };
+            return await work(session);
         } finally {
             await session.close();
         }
     }
+    /** Runs one query of our own and returns its result. */
+    const ask = (connection: string, database: string | undefined, signal: AbortSignal, statement: Statement): Promise<QueryResult> =>
+        within(connection, database, signal, async (session) => {
+            const { results } = await session.query(statement, { signal });
+            return results[0] ?? { columns: [], rows: [] };
+        });
 
     ipc.handle<MetaInfoRequests>(META_INFO_CHANNELS, {
         databases: {
@@ -50,7 +60,9 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
             async lasting({ signal }, connection, database, object) {
                 const { engine } = (await connections.target(connection)).connection;
                 const limit = withTimeLimit(signal, textPatience);
-                return readCurrentText(engine, async (statement) => (await ask(connection, database, limit, statement)).rows, object);
+                return within(connection, database, limit, (session) =>
+                    readCurrentText(engine, (statement) => session.rows(statement, { signal: limit }), object, session.server),
+                );
             },
         },
         watch: {

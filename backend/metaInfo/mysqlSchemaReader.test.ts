@@ -56,14 +56,21 @@ describe.runIf(server)("the structure of a MySQL database", () => {
     });
     afterAll(() => session.close());
 
-    test("the current text of an object is the one that was read, as long as nobody changes it", async () => {
-        // The known text of the procedure "own" no longer names its database.
-        const objects = schema.objects.filter(
-            ({ kind, name }) => ["function", "procedure", "view", "event"].includes(kind) && name !== "own",
-        );
-        expect(objects.length).toBeGreaterThan(2);
-        for (const object of objects) {
-            expect(await readCurrentText("mysql", ask, object)).toBe("definition" in object && object.definition);
+    test("the current text of an object can run again, and keeps its definer", async () => {
+        await ask({ text: "create user owner" });
+        for (const [kind, name, text] of [
+            ["function", "f", "function f() returns int deterministic return 1"],
+            ["procedure", "q", "procedure q() begin select 1; end"],
+            ["trigger", "t", "trigger t before delete on parts for each row set @a = 1"],
+            ["view", "v", "view v as select 1 as one"],
+            ["event", "e", "event e on schedule every 1 day disable do select 1"],
+        ] as const) {
+            await ask({ text: `create definer = owner ${text}` });
+            const own = await readCurrentText("mysql", ask, { kind, schema: "", name, signature: "" }, session.server);
+            expect(own).toContain("DEFINER=`owner`@`%`");
+            await ask({ text: own! });
+            expect(await readCurrentText("mysql", ask, { kind, schema: "", name, signature: "" }, session.server)).toBe(own);
+            await ask({ text: `drop ${kind} ${name}` });
         }
     });
 
@@ -234,7 +241,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
 
 // These rows follow MySQL's documentation and reports of its users. MariaDB writes them differently.
 test("MySQL's own way of writing expressions", async () => {
-    const ask = answerCatalog(mysqlQueries, {
+    const answer = answerCatalog(mysqlQueries, {
         database: "shop | 8.0.36 | utf8mb4_0900_ai_ci",
         tables: "people | BASE TABLE | InnoDB | utf8mb4_0900_ai_ci | |",
         columns: [
@@ -245,10 +252,13 @@ test("MySQL's own way of writing expressions", async () => {
             "people | mark | varbinary(9) | 1 | 0x6162 | NO | | | | | | varbinary",
             "people | place | point | 0 | | NO | | | | | | point | 4326",
         ].join("\n"),
-        indexes: "people | by_name | name | 1 | A | | BTREE | | YES |",
+        indexes: "people | by_name | name | 1 | A | | BTREE | | YES |\npeople | words | whole | 1 | | | FULLTEXT | | NO |",
         checks: "people | people_chk_1 | (`name` <> _utf8mb4\\'x\\') | Not enforced",
     });
-    const { objects } = await readMysqlSchema(ask);
+    const created = "CREATE TABLE `people` (\n  FULLTEXT KEY `words` (`whole`) /*!50100 WITH PARSER `ngram` */ \n) ENGINE=InnoDB";
+    const { objects } = await readMysqlSchema(async (statement) =>
+        statement.text === "show create table `people`" ? [["people", created]] : answer(statement),
+    );
     expect(objects).toMatchObject([
         {
             columns: [
@@ -259,7 +269,7 @@ test("MySQL's own way of writing expressions", async () => {
                 { value: { expression: "0x6162" } },
                 { options: { srid: "4326" } },
             ],
-            indexes: [{ options: { invisible: "" } }],
+            indexes: [{ options: { invisible: "" } }, { options: { "with parser": "ngram" } }],
             checks: [{ expression: "(`name` <> _utf8mb4'x')", options: { "not enforced": "" } }],
         },
     ]);

@@ -16,6 +16,7 @@ import {
     type ColumnValue,
     type DatabaseSchema,
     type Index,
+    type Options,
     type Parameter,
     type SchemaObject,
     type Table,
@@ -38,14 +39,12 @@ const actionOf = (rule = ""): string => (rule === "RESTRICT" || rule === "NO ACT
 
 export const showCreate = (kind: string, name: string): string => `show create ${kind} ${quote(name)}`;
 
-/** The definer may not exist on another server. */
-export const withoutDefiner = (text: string): string =>
-    text.replace(/^CREATE (ALGORITHM=\w+ )?DEFINER=(?:`[^`]*`|'[^']*'|[^\s`'])+ /, "CREATE $1").replace("ALGORITHM=UNDEFINED ", "");
+const definerIn = /^CREATE (ALGORITHM=\w+ )?DEFINER=((?:`[^`]*`|'[^']*'|[^\s`'])+) /;
 
 interface Created {
     text: string;
-    /** The SQL mode with which the object was created. */
-    mode: string;
+    /** The SQL mode with which the object was created, and the account with whose rights it runs. */
+    options: Options;
 }
 
 /** The column of the `SHOW CREATE` result that contains the text. */
@@ -101,6 +100,7 @@ class MysqlStructure {
         await this.addRelations();
         await this.addColumns();
         this.addIndexes();
+        await this.addParsers();
         this.addForeignKeys();
         this.addChecks();
         await this.addRoutines();
@@ -140,7 +140,7 @@ class MysqlStructure {
     /** A login without the right to see a text gets an error or an empty result. The object is then kept without its text. */
     private async created(kind: keyof typeof textColumns, name: string): Promise<Created> {
         if (!this.withDefinitions) {
-            return { text: "", mode: "" };
+            return { text: "", options: noOptions };
         }
         const question = showCreate(kind, name);
         const answer =
@@ -154,10 +154,15 @@ class MysqlStructure {
                 throw error;
             }));
         const [row = []] = answer;
-        const text = withoutDefiner(String(row[textColumns[kind]] ?? ""));
+        const text = String(row[textColumns[kind]] ?? "");
+        const [, , definer] = definerIn.exec(text) ?? [];
         // MySQL 8 refuses this mode, which only matters for GRANT. Older servers and MariaDB report it for most programs.
         const mode = String(row[1] ?? "").replace(/,NO_AUTO_CREATE_USER\b|^NO_AUTO_CREATE_USER(?:,|$)/, "");
-        return { text: this.inner(text), mode };
+        return {
+            // The definer may not exist on another server.
+            text: this.inner(text.replace(definerIn, "CREATE $1").replace("ALGORITHM=UNDEFINED ", "")),
+            options: optionsOf({ "sql mode": (kind !== "view" && mode) || undefined, definer }),
+        };
     }
 
     /** Tables, views and sequences, which the server returns in one list. */
@@ -169,8 +174,11 @@ class MysqlStructure {
                 const { text } = await this.created("sequence", name);
                 this.add({ ...describe("sequence", "", name, { options: optionsOf({ definition: text || undefined }) }), type: "bigint" });
             } else if (type === "VIEW" || type === "SYSTEM VIEW") {
-                const { text } = await this.created("view", name);
-                this.relations.set(name, this.add({ ...describe("view", "", name), columns: [], indexes: [], definition: text }));
+                const { text, options: own } = await this.created("view", name);
+                this.relations.set(
+                    name,
+                    this.add({ ...describe("view", "", name, { options: own }), columns: [], indexes: [], definition: text }),
+                );
             } else {
                 const isSpecial = special.has(name) || type === "SYSTEM VERSIONED" || options.includes("partitioned");
                 const { text } = isSpecial ? await this.created("table", name) : { text: "" };
@@ -308,6 +316,18 @@ class MysqlStructure {
         }
     }
 
+    /** How the words of a text are found. For Chinese and Japanese, nothing would be found without it. Only the table's text shows it. */
+    private async addParsers(): Promise<void> {
+        const tables = new Set(this.rows.indexes.flatMap(({ table, method }) => (method === "FULLTEXT" ? table : [])));
+        for (const table of this.isMariadb ? [] : tables) {
+            const { text } = await this.created("table", table);
+            for (const [, name, parser] of text.matchAll(/^ *FULLTEXT KEY `((?:[^`]|``)+)`.* WITH PARSER `(\w+)`/gm)) {
+                const index = this.relations.get(table)?.indexes.find((own) => quote(own.name) === `\`${name}\``);
+                index!.options = { ...index!.options, "with parser": parser! };
+            }
+        }
+    }
+
     /** Each row is one column of a key. */
     private addForeignKeys(): void {
         const references = new Map(this.rows.references.map((reference) => [`${reference.table} ${reference.name}`, reference]));
@@ -354,9 +374,9 @@ class MysqlStructure {
         for (const { name, type, comment } of this.rows.routines) {
             const kind = type === "FUNCTION" ? "function" : "procedure";
             const own = parameters.get(`${type} ${name}`) ?? [];
-            const { text, mode } = await this.created(kind, name);
+            const { text, options } = await this.created(kind, name);
             this.add({
-                ...describe(kind, "", name, { comment, options: optionsOf({ "sql mode": mode || undefined }) }),
+                ...describe(kind, "", name, { comment, options }),
                 parameters: own
                     .filter(({ position }) => position !== "0")
                     .map((parameter) => ({
@@ -373,18 +393,17 @@ class MysqlStructure {
 
     private async addTriggers(): Promise<void> {
         for (const { name, table } of this.rows.triggers) {
-            const { text, mode } = await this.created("trigger", name);
+            const { text, options } = await this.created("trigger", name);
             // The list has the triggers in the order in which they run.
             const definition = text.replace(triggerOrder, "$1");
-            const options = optionsOf({ "sql mode": mode || undefined });
             this.add({ ...describe("trigger", "", name, { options, signature: table }), table, definition });
         }
     }
 
     private async addEvents(): Promise<void> {
         for (const { name } of this.rows.events) {
-            const { text, mode } = await this.created("event", name);
-            this.add({ ...describe("event", "", name, { options: optionsOf({ "sql mode": mode || undefined }) }), definition: text });
+            const { text, options } = await this.created("event", name);
+            this.add({ ...describe("event", "", name, { options }), definition: text });
         }
     }
 

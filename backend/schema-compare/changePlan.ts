@@ -18,6 +18,7 @@ import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { partitionMoves } from "./partitionMoves.ts";
 import { mssqlGrants } from "./mssqlGrants.ts";
+import { withOldDefiners } from "./mysqlDefiners.ts";
 import { mysqlGrants } from "./mysqlGrants.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
@@ -143,7 +144,7 @@ export async function planChanges(
     server: PlanServer,
 ): Promise<ChangePlan> {
     const partitions = engine === "pgsql" ? await partitionMoves(compared, taken, server.ask) : { pair: compared, first: [], last: [] };
-    const { pair } = partitions;
+    const pair = engine === "mysql" ? await withOldDefiners(partitions.pair, server.ask) : partitions.pair;
     const { target, source, sameness } = pair;
     const { keyOf } = sameness;
     const words: ObjectWords = objectWords[engine];

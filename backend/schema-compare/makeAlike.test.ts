@@ -279,6 +279,20 @@ test.runIf(engines.includes("pgsql"))("views and functions that were in the way 
     expect(await who()).toEqual(granted);
 });
 
+const programs = (definer: string, value: number): string[] => [
+    `create ${definer} view v as select ${value} as one`,
+    `create ${definer} procedure p() select ${value}`,
+];
+
+test.runIf(engines.includes("mysql"))("changed views and programs keep their definers", async () => {
+    const source = await make("mysql", "undefined", programs("", 2));
+    const target = await make("mysql", "defined", ["create user boss", ...programs("definer = boss", 1)]);
+    expect(await makeAlike("mysql", target, source)).toEqual([]);
+    const text = `select definer from information_schema.views where table_schema = database()
+        union all select definer from information_schema.routines where routine_schema = database()`;
+    expect(await within(target, (ask) => ask({ text }))).toEqual([["boss@%"], ["boss@%"]]);
+});
+
 const standing = (values: string, note: string, condition: string): string[] => [
     'create schema "audit"',
     `create type audit.mood as enum (${values})`,

@@ -60,7 +60,8 @@ const idleOptions: Partial<Record<EngineId, readonly string[]>> = {
     // The start value says little about a sequence that is in use, and setting it would restart the sequence. Whether a constraint is trusted
     // says something about the rows.
     mssql: ["start with", "default constraint", "not trusted"],
-    mysql: ["check"],
+    // Another server has other accounts.
+    mysql: ["check", "definer"],
 };
 
 /** In MySQL, the number in brackets is a display width, which newer servers leave out. */

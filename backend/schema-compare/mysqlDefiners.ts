@@ -1,0 +1,32 @@
+import type { AskRows } from "../catalogQuery.ts";
+import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+import type { ComparedPair } from "./changeScope.ts";
+
+/** The grants that allow a login to create objects that run with the rights of others. */
+const mayChoose = /\b(?:SUPER|SET_USER_ID|SET_ANY_DEFINER|SET USER)\b|^GRANT ALL PRIVILEGES ON \*\.\*/;
+
+/**
+ * MySQL runs views and programs with the rights of their definer. Existing objects of the target keep theirs, also in their new form. Otherwise,
+ * the login that changes them would become the definer.
+ */
+export async function withOldDefiners(pair: ComparedPair, ask: AskRows): Promise<ComparedPair> {
+    const { target, source, sameness } = pair;
+    const definers = new Map(
+        target.objects.flatMap((object) => (object.options.definer ? [[sameness.keyOf(object), object.options.definer]] : [])),
+    );
+    const grants = definers.size > 0 ? await ask({ text: "show grants" }) : [];
+    if (!grants.some(([grant]) => mayChoose.test(String(grant)))) {
+        return pair;
+    }
+    const defined = (object: SchemaObject): SchemaObject => {
+        const definer = definers.get(sameness.keyOf(object));
+        return definer !== undefined && "definition" in object
+            ? { ...object, definition: object.definition.replace(/^CREATE (?:ALGORITHM=\w+ )?/, (words) => `${words}DEFINER=${definer} `) }
+            : object;
+    };
+    const withDefiners = <Schema extends ComparedPair["target"]>(schema: Schema): Schema => ({
+        ...schema,
+        objects: schema.objects.map(defined),
+    });
+    return { sameness, target: withDefiners(target), source: withDefiners(source) };
+}
