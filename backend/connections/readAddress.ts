@@ -315,12 +315,18 @@ function readConnectionString(text: string, assumed: EngineId): Address | undefi
     return addressOf(engine, settings);
 }
 
+/** What stands before an address in a settings file or a command: "DATABASE_URL=", "export URL=", "sqlplus -L". */
+const introduction = /^(?:[\w.\s]+=\s*(?=["']?(?:jdbc:|\w+(?:\+\w+)?:\/\/))|sqlplus\s+(?:-\w+\s+)*)/i;
+
 /**
  * Reads the connection strings and addresses of other programs: URLs, JDBC, ADO.NET, ODBC, Oracle's and PostgreSQL's own formats, and the
  * path of a file. Returns undefined if the text is only a server's name. `assumed` is the engine to use if the text fits several.
  */
 export function readAddress(text: string, assumed: EngineId): Address | undefined {
-    const address = text.trim().replace(/^(["'])(.*)\1$/s, "$2");
+    const address = text
+        .trim()
+        .replace(introduction, "")
+        .replace(/^(["'])(.*)\1$/s, "$2");
     if (/^jdbc:/i.test(address)) {
         return readJdbc(address);
     }

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { useEffect, useRef, type ReactNode } from "react";
 import type { ConnectionStep, Remedy, StepReport } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
@@ -41,8 +41,11 @@ async function copyReport(trial: Trial): Promise<void> {
 export function DiagnosisView({ trial, onRemedy }: { trial: Trial; onRemedy: (remedy: Remedy) => void }): ReactNode {
     const { steps, diagnosis } = trial;
     const problem = diagnosis?.problem;
+    const section = useRef<HTMLElement>(null);
+    // In a small window, it is below the form.
+    useEffect(() => void section.current!.scrollIntoView({ block: "nearest" }), [diagnosis]);
     return (
-        <section className="diagnosis selectable" aria-label="Test" aria-live="polite">
+        <section ref={section} className="diagnosis selectable" aria-label="Test" aria-live="polite">
             {problem ? (
                 <>
                     <h2 className="failed">{problem.what}</h2>
