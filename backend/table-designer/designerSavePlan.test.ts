@@ -276,3 +276,26 @@ test("in MySQL, the current time as a default has as many digits as the column",
     const [other] = await planDesignerSave("mysql", undefined, changedAt("timestamp", "now(6)"), server);
     expect(other!.sql).toContain("timestamp NULL DEFAULT now() ON UPDATE now()");
 });
+
+const items = (price: string): TableDesign => ({
+    ...described("table", "", "items"),
+    columns: [
+        column(price, "int", { was: "price" }),
+        column("gross", "int", { was: "gross", value: { from: "expression", expression: "(`price` * 2)", stored: false } }),
+    ],
+    indexes: [index("by_gross", "index", ["gross"])],
+    foreignKeys: [],
+    checks: [{ name: "positive", named: true, expression: "(`price` > 0)", options: noOptions }],
+});
+
+async function renamingOn(version: string): Promise<string[]> {
+    const server: PlanServer = { ask: async () => [[version]], count: async () => undefined };
+    return (await planDesignerSave("mysql", items("price"), items("cost"), server)).map(({ sql }) => sql.replaceAll(/\s+/g, " "));
+}
+
+test("MySQL only renames a column if checks and computed columns that use it are recreated", async () => {
+    expect(await renamingOn("10.11.6-MariaDB")).toEqual(["ALTER TABLE items RENAME COLUMN price TO cost"]);
+    expect(await renamingOn("8.0.36")).toEqual([
+        `ALTER TABLE items DROP CONSTRAINT positive, DROP INDEX by_gross, DROP COLUMN gross, RENAME COLUMN price TO cost, ${"ADD COLUMN gross int GENERATED ALWAYS AS (`cost` * 2) VIRTUAL, ADD KEY by_gross (gross), ADD CONSTRAINT positive CHECK (`cost` > 0)"}`,
+    ]);
+});

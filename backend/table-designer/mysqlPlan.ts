@@ -7,7 +7,7 @@ import type { DesignColumn, DesignStep } from "./designTypes.ts";
 import { droppedColumnLoss, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import { rowsAgainst } from "./rowsAgainst.ts";
-import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { computesFrom, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
@@ -95,12 +95,15 @@ const dropIndex = ({ role, name: called }: Index): string => (role === "primary 
  * Combines everything possible into one ALTER TABLE. The server commits each statement, so these changes are made together or not at all.
  */
 export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer): Promise<DesignStep[]> {
-    const changes = withColumnsMadeAnew(found, mustBeRecreated);
+    const [[version] = []] = found.columnNames.length > 0 ? await ask({ text: "select version()" }) : [];
+    // MariaDB also renames columns in expressions. MySQL refuses to rename a column while a check or another column uses it.
+    const renamed = /mariadb/i.test(String(version)) ? [] : found.columnNames.map(({ to }) => to);
+    const anew = withColumnsMadeAnew(found, (change) => mustBeRecreated(change) || computesFrom("mysql", change, renamed));
+    const changes = { ...anew, checks: withPartsMadeAnew(anew, renamed).checks };
     const { before, after, indexes, checks, foreignKeys } = changes;
     const path = pathInSql("mysql", before.schema, before.name);
     const clauses: Clause[] = [];
     const isAlone = await isRenamedAlone(changes, ask);
-    const [[version] = []] = changes.columnNames.length > 0 ? await ask({ text: "select version()" }) : [];
     const renaming = (column: Column, from: string, to: string): string =>
         hasNoRename.test(String(version))
             ? `CHANGE COLUMN ${name(from)} ${mysqlTableDdl.column({ ...column, name: to })}`
@@ -113,6 +116,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         const before = indexes.dropped.find(
             (other) =>
                 other.name === index.name
+                && !isDeepStrictEqual(other, index)
                 && isDeepStrictEqual({ ...other, options: shownOptions(other) }, { ...index, options: shownOptions(index) }),
         );
         return before ? [{ before, index }] : [];
@@ -129,7 +133,8 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     for (const column of changes.droppedColumns) {
         const told = await droppedColumnLoss("mysql", path, column, count);
         let called = column.name;
-        if (isAlone && changes.columnNames.some(({ to }) => to === column.name)) {
+        const isFirst = renamed.length > 0 && column.value.from === "expression";
+        if (isAlone && !isFirst && changes.columnNames.some(({ to }) => to === column.name)) {
             // Another column takes this name first, and this one can't be dropped before the columns that are computed from it have
             // changed.
             while (taken.has(called.toLowerCase())) {
@@ -137,7 +142,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
             }
             clauses.push({ sql: renaming(column, column.name, called), does: "change", about: column.name, round: "rename" });
         }
-        clauses.push({ sql: `DROP COLUMN ${name(called)}`, does: "drop", about: column.name, ...told });
+        clauses.push({ sql: `DROP COLUMN ${name(called)}`, does: "drop", about: column.name, ...(isFirst && { round: "drop" }), ...told });
     }
 
     const kept = new Map(changes.keptColumns.map((change) => [change.after.name, change]));
