@@ -22,8 +22,8 @@ export type CanonicalType =
     | { kind: "date" }
     /** `digits` are the decimal places of a second. A duration may be negative or longer than a day. */
     | { kind: "time"; digits?: number; hasZone?: boolean; isDuration?: boolean }
-    /** With a zone it is a point in time, whatever its offset. Some types only cover the years from 1970 to 2038. */
-    | { kind: "timestamp"; digits?: number; hasZone?: boolean; endsIn2038?: boolean }
+    /** With a zone it is a point in time, whatever its offset. Some types only cover the years from 1970 to 2038, or have no seconds. */
+    | { kind: "timestamp"; digits?: number; hasZone?: boolean; endsIn2038?: boolean; isToMinutes?: boolean }
     | { kind: "interval" }
     | { kind: "uuid" }
     /** A verbatim value keeps its spaces and the order of its members. */

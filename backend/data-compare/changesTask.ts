@@ -71,9 +71,10 @@ const lossNotes = ({ table, columns, losses }: TableChanges): string[] =>
     columns.flatMap(({ target }, at) => {
         const count = losses[at]!;
         const values = count === 1 ? "1 value" : `${count.toLocaleString("en")} values`;
+        const does = target.kind === "text" ? "can't store all letters of" : "rounds or truncates";
         return count === 0
             ? []
-            : `${table.name}.${target.name} has the type ${target.type}, which rounds or truncates ${values} from the other side.`;
+            : `${table.name}.${target.name} has the type ${target.type}, which ${does} ${values} from the other side.`;
     });
 
 const keepsNoTransaction = /^(?:myisam|aria|memory|csv|archive|merge|mrg_myisam)$/i;

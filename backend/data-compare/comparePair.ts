@@ -96,7 +96,7 @@ function pairColumn(
     const form = commonForm(one, other);
     const trims = isFilledUp(one) || isFilledUp(other);
     return {
-        loses: valueLoss(engines.target, one),
+        loses: valueLoss(engines.target, one, columns.target.codePage),
         same: isForeignShape ? sameShape(engines, columns) : sameValue(one, other, options),
         ...(isKey && { order: keyOrder(form, trims), key: { form, textOf: keyTextOf(form, trims) } }),
     };

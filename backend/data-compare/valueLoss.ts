@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { hasLetters } from "../codePages.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { numberKey } from "../result-cache/sqliteTypeEncoding.ts";
 import { shortFloat } from "./exactColumn.ts";
@@ -13,7 +14,7 @@ const isLong = (text: string): boolean => /^-?\d+$/.test(text) && BigInt.asIntN(
 const changesAsDouble = (text: string): boolean => isNumber(text) && numberKey(String(Number(text))) !== numberKey(text);
 
 /** Returns a check for values that a column of this type silently changes. */
-export function valueLoss(engine: EngineId, type: CanonicalType): ((text: string) => boolean) | undefined {
+export function valueLoss(engine: EngineId, type: CanonicalType, codePage?: string): ((text: string) => boolean) | undefined {
     if (engine === "sqlite") {
         const hasNumbers = type.kind === "integer" || type.kind === "decimal" || type.kind === "float";
         return hasNumbers ? (text) => !isLong(text) && changesAsDouble(text) : undefined;
@@ -34,8 +35,13 @@ export function valueLoss(engine: EngineId, type: CanonicalType): ((text: string
         case "time":
         case "timestamp": {
             const { digits } = type;
+            if (type.kind === "timestamp" && type.isToMinutes) {
+                return (text) => /:\d\d:(?!00)\d\d/.test(text);
+            }
             return digits === undefined ? undefined : (text) => /:\d\d\./.test(text) && fractionOf(text) > digits;
         }
+        case "text":
+            return codePage === undefined ? undefined : (text) => !hasLetters(codePage, text);
         default:
             return undefined;
     }

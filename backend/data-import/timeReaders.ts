@@ -6,6 +6,7 @@ const notADay = misfit("Not a date");
 const notATime = misfit("Not a time");
 const notAMoment = misfit("Not a date with a time");
 const hasClock = misfit("Has a time of day, which a date can't store");
+const hasSeconds = misfit("Has seconds, which the column can't store");
 const hasZone = misfit("Has a time zone, which the column can't store");
 
 /** The user hasn't said yet which of the two is the day in "03/04/2026". */
@@ -40,7 +41,7 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
         }
         if (isMoment) {
             const length = plainTime(text, 0, text.length);
-            if (length > 0) {
+            if (length === 10 || (length > 0 && !type.isToMinutes)) {
                 return length === 19 ? text : `${text} 00:00:00`;
             }
         }
@@ -50,6 +51,9 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
         }
         if (time.order === "either" && dayFirst === undefined) {
             return openOrder;
+        }
+        if (kind === "timestamp" && type.isToMinutes && !/:00(?:\.0+)?$/.test(time.clock ?? ":00")) {
+            return hasSeconds;
         }
         const clock = clockWithin(time.clock ?? "00:00:00", digits);
         if (clock === undefined) {

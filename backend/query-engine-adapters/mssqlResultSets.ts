@@ -115,7 +115,8 @@ export function buildMssqlResultSetsFromRecordsets(sink: Sink): MssqlResultSets 
         begin(described) {
             columns = described.map((column) => {
                 const [type, kind] = typeOf(column);
-                return { name: column.colName, type, kind };
+                const { codepage: codePage = "" } = (/^(?:var)?char\b|^text$/.test(type) && column.collation) || {};
+                return { name: column.colName, type, kind, ...(codePage.startsWith("CP") && { codePage }) };
             });
             const [, language] = inPieces.exec(columns[0]!.name) ?? [];
             isInPieces = columns.length === 1 && language !== undefined;

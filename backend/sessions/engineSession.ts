@@ -32,6 +32,8 @@ export interface ResultColumn {
      */
     type: string;
     kind: ValueKind;
+    /** SQL Server's code page for the column's texts, such as "CP1252". Undefined if the column can store every letter. */
+    codePage?: string;
 }
 
 /** The result of a query, in memory. */

@@ -5,6 +5,7 @@ import { withZeroDates } from "../mysqlQueries.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { booleanSql, isNationalText, isSqliteNumber, valueSql } from "../sqlValues.ts";
+import { refuseComma, refuseOtherNumber, refuseUnclearDay } from "./refusedValues.ts";
 import type { Placing, QueryParts, StandIn, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 const clauses = ({ select, from, where, order }: QueryParts): string =>
@@ -23,32 +24,6 @@ const numberOf = ({ parameters }: StatementValues, value: string): number => par
 function mssqlType(type: string): string {
     const [, name = ""] = /^(n?(?:var)?char)\b/i.exec(type) ?? [];
     return name ? `${/^n/i.test(name) ? "n" : ""}varchar(max)` : type;
-}
-
-function refuseUnclear(value: string, what: string, advice: string): never {
-    throw new Error(`"${value.slice(0, 40)}" could be read as different ${what}. ${advice}.`);
-}
-
-/** SQL Server would read 12,5 as 125 in an amount of money, and SQLite would store it as a text. */
-function checkNumber({ type, kind, storage, isAssigned = false }: ValueColumn, value: string): void {
-    const isNumber = isAssigned && (kind === "integer" || kind === "number") && storage !== "text";
-    if ((type.endsWith("money") && value.includes(",")) || (isNumber && /^\s*[-+]?[\d.]+,\d+\s*$/.test(value))) {
-        refuseUnclear(value, "numbers", "Write it with a point, as in 12.5");
-    }
-}
-
-/** In SQL Server, the login's language would decide whether 01/02/2027 is in January. MySQL would read 3/4/27 as a day in the year 3. */
-function checkDay({ kind }: ValueColumn, value: string): void {
-    if (/^(?:date|timestamp|instant)$/.test(kind) && !/^\s*\d{4}/.test(value)) {
-        refuseUnclear(value, "days", "Write the year first, as in 2027-01-31");
-    }
-}
-
-/** In a column for whole numbers, MySQL and Oracle would round 1.234 to 1. */
-function checkWhole({ kind, isAssigned = false }: ValueColumn, value: string): void {
-    if (isAssigned && kind === "integer" && value.includes(".")) {
-        refuseUnclear(value, "numbers", "Write it without a point");
-    }
 }
 
 /** The server converts values for these types itself. */
@@ -181,8 +156,7 @@ function mysqlValue(column: ValueColumn, value: NonNullable<Cell>): string {
         // BIT values equal numbers, but not binary strings.
         return type.startsWith("bit") ? String(BigInt(`0x0${Buffer.from(value).toString("hex")}`)) : binaryValueSql("mysql", value);
     }
-    checkDay(column, value);
-    checkWhole(column, value);
+    refuseUnclearDay(column, value);
     if ((kind === "integer" || kind === "number" || kind === "boolean") && isPlainNumber(value)) {
         // Without the cast, the number would be compared with more digits than a float has. MySQL 5.7 doesn't know it.
         return type.startsWith("float") && !isAssigned ? `CAST(${value} AS FLOAT)` : value;
@@ -200,7 +174,7 @@ function sqliteValue(column: ValueColumn, value: NonNullable<Cell>, values: Stat
     if (typeof value !== "string") {
         return binaryValueSql("sqlite", value);
     }
-    checkNumber(column, value);
+    refuseComma(column, value);
     if (value.includes("\0")) {
         return textInSql("sqlite", value);
     }
@@ -227,8 +201,10 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         nullsFirst: false,
         dropsNullOrder: false,
         // The server infers the type from the column.
-        value: ({ kind }, value, values) =>
-            `$${numberOf(values, typeof value === "string" ? value : `${kind === "binary" ? "\\x" : ""}${hexadecimal(value)}`)}`,
+        value(column, value, values) {
+            refuseUnclearDay(column, value);
+            return `$${numberOf(values, typeof value === "string" ? value : `${column.kind === "binary" ? "\\x" : ""}${hexadecimal(value)}`)}`;
+        },
         first: limited,
         placing: placedBy(asPgsqlText),
         beginning: (name, { type }, letters) => (longPgsqlText.test(type) ? `left(${name}::text, ${letters})` : undefined),
@@ -297,8 +273,8 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             if (typeof value !== "string") {
                 return binaryValueSql("mssql", value);
             }
-            checkNumber(column, value);
-            checkDay(column, value);
+            refuseOtherNumber(column, value);
+            refuseUnclearDay(column, value);
             const parameter = `@p${numberOf(values, value)}`;
             // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
             const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");
@@ -331,9 +307,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         dropsNullOrder: false,
         value(column, value, values) {
             const { type, kind, isAssigned = false } = column;
-            if (typeof value === "string") {
-                checkWhole(column, value);
-            }
+            refuseUnclearDay(column, value);
             // A literal equals a CHAR without its trailing spaces, while a parameter would need them.
             if (/^n?char\b/i.test(type) && !isAssigned && typeof value === "string") {
                 return quotedText("oracle", value);

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { nvarchar, say, startScriptedSqlServer, textRows, types } from "../../tools/scriptedSqlServer.ts";
+import type { EngineId } from "../../language/engines.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import { valueInParts } from "../binary-value/binaryParts.ts";
@@ -103,19 +104,33 @@ test.each(["mssql", "oracle"] as const)(
     },
 );
 
-test("no server guesses what a number or a date means", () => {
-    const { mssql, mysql, oracle, sqlite } = explorerProviders;
-    const nothing = { parameters: [] };
-    expect(() => mssql.value({ type: "money", kind: "number" }, "12,5", nothing)).toThrow("different numbers");
-    expect(() => sqlite.value({ type: "real", kind: "number", isAssigned: true }, "12,5", nothing)).toThrow("different numbers");
-    for (const { value } of [mssql, mysql]) {
-        expect(() => value({ type: "datetime", kind: "timestamp" }, "01/02/27", nothing)).toThrow("different days");
-    }
-    for (const { value } of [mysql, oracle]) {
-        expect(() => value({ type: "int", kind: "integer", isAssigned: true }, "1.234", nothing)).toThrow("different numbers");
-        // As a filter, it is fine.
-        expect(value({ type: "int", kind: "integer" }, "1.234", nothing)).toBe("1.234");
-    }
+test.each<[EngineId, type: string, kind: ValueKind, value: string, refused: RegExp | undefined]>([
+    ["mssql", "money", "number", "12,5", /isn't a number/],
+    ["mssql", "int", "integer", "-", /isn't a number/],
+    ["mssql", "float", "number", "1E-05", undefined],
+    ["mssql", "bit", "boolean", "5", /neither true nor false/],
+    ["sqlite", "real", "number", "12,5", /different numbers/],
+    ["mssql", "datetime", "timestamp", "01/02/2027", /different days/],
+    ["mysql", "date", "date", "01/02/27", /different days/],
+    ["pgsql", "date", "date", "010227", /different days/],
+    ["pgsql", "date", "date", "infinity", undefined],
+    ["oracle", "DATE", "timestamp", "01/02/2027", /different days/],
+    ["mssql", "decimal(10,2)", "number", "12.345", /round or cut/],
+    ["mssql", "decimal(10,2)", "number", "59.970000000000006", undefined],
+    ["mysql", "int", "integer", "1.000", /round or cut/],
+    ["oracle", "NUMBER(9)", "number", "1.000", /round or cut/],
+    ["pgsql", "numeric(10,2)", "number", "12.345", /round or cut/],
+    ["mssql", "date", "date", "2027-01-02 10:30", /round or cut/],
+    ["mssql", "smalldatetime", "timestamp", "2027-01-02 10:30:31", /round or cut/],
+    ["mssql", "datetime2(0)", "timestamp", "2027-01-02 10:30:31.25", undefined],
+    ["mssql", "varchar(9)", "text", "Łódź", /can't store all letters/],
+    ["mssql", "varchar(9)", "text", "“5 €” é", undefined],
+])("%s, %s (%s): %j is saved as it is, or refused", (engine, type, kind, value, refused) => {
+    const columns = [column("id", "int", "integer"), column("own", type, kind, { codePage: "CP1252" })];
+    const table = changedTable({ engine, place, shape: { columns, key: [0], references: [], referencedBy: [] } });
+    const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { own: value }, before: {} };
+    const [{ problem = undefined } = {}] = writtenEdits(table, [edit]) as { problem?: string }[];
+    expect(problem ?? "").toMatch(refused ?? /^$/);
 });
 
 const oracleSql = (type: string, kind: ValueKind, value: string): string =>
@@ -186,17 +201,4 @@ test("on SQL Server, what triggers change and return is not taken for the row it
             { name: "c", values: ["10", "next", made, "x"], cut: [] },
         ],
     });
-});
-
-test("on SQL Server, letters that a column can't store are refused instead of replaced", async () => {
-    const shape = { ...shapes.mssql, columns: [shapes.mssql.columns[0]!, column("state", "char(9)", "text")] };
-    const answers = [
-        Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
-        textRows(["id", "state"], ["7", "open"]),
-        textRows([""], ["1"]),
-        textRows(["id", "id", "state"], ["7", "7", "Lodz     "]),
-        Buffer.concat([say.transactionEnds("rollback"), say.done({ last: true })]),
-    ];
-    const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "Łódź" }, before: { state: "open" } };
-    expect(await saveOn(answers, shape, [edit])).toMatchObject({ refused: { name: "a" }, rows: [] });
 });

@@ -29,13 +29,6 @@ class RefusedEdit extends Error {
 
 const wordsOf = (error: Error): string => [error.message, (error as Partial<StatementError>).detail].filter(Boolean).join(" ");
 
-/**
- * Whether the text was stored with other letters outside of ASCII. SQL Server does that without an error if a column's character set lacks them:
- * "ł" becomes "l" or "?".
- */
-const hasOtherLetters = (typed: string, stored: string): boolean =>
-    !typed.startsWith(stored) && Array.from(stored, (_, at) => at).every((at) => typed[at] === stored[at] || typed.charAt(at) > "\u007f");
-
 /** Saves changes to the rows of one table: each row exactly once, or none of them. */
 export class ChangeRun {
     private readonly session: BackendSession;
@@ -110,7 +103,6 @@ export class ChangeRun {
                 }
             }
             const rows = await this.rows.readBack(keys);
-            this.checkLetters(inOrder, rows);
             if (takesBack) {
                 await this.note({ saved: [], sent: { together, added, left: rowsToLookFor(this.table, inOrder, keys, rows), session } });
             }
@@ -172,22 +164,6 @@ export class ChangeRun {
     /** Rolls the transaction back. If the server doesn't respond, it does so itself when the session ends. */
     private async takeBack(statement: string): Promise<void> {
         await this.session.query(statement, { signal: AbortSignal.timeout(endPatience) });
-    }
-
-    private checkLetters(edits: readonly RowEdit[], rows: Saved["rows"]): void {
-        const { engine, columns } = this.table;
-        const stored = new Map(rows.map(({ name, values }) => [name, values]));
-        for (const { name, values } of engine === "mssql" ? edits : []) {
-            const changed = columns.find(
-                (column, at) =>
-                    /^(?:(?:var)?char|text)\b/i.test(column.type)
-                    && hasOtherLetters(values[column.name] ?? "", (stored.get(name)?.[at] ?? "").trimEnd()),
-            );
-            if (changed) {
-                const why = `${changed.name} can't store all of these letters, and others would take their place. A column of type nvarchar can.`;
-                throw Object.assign(new RefusedEdit(why), { row: name });
-            }
-        }
     }
 
     private async obeyForeignKeys(): Promise<void> {
@@ -270,6 +246,15 @@ export class ChangeRun {
         });
     }
 
+    /** Fails for values that the column can't store as they are. */
+    private statementOf(edit: RowEdit, storage?: Map<string, string>): Statement {
+        try {
+            return this.rows.statement((write) => changeText(this.table, edit, write, storage));
+        } catch (error) {
+            throw new RefusedEdit((error as Error).message);
+        }
+    }
+
     /** Returns the row's new key. Undefined for a deleted row. */
     private async change(edit: RowEdit, storage?: Map<string, string>): Promise<Key | undefined> {
         const files = await filesIn(this.table, edit, this.files).catch((error: Error) => {
@@ -316,7 +301,7 @@ export class ChangeRun {
         const { engine, key } = this.table;
         // A NULL doesn't show which storage class the new value should have.
         const kept = storage && new Map([...storage].filter(([, kind]) => kind !== "null"));
-        const { text, ...values } = this.rows.statement((write) => changeText(this.table, edit, write, kept));
+        const { text, ...values } = this.statementOf(edit, kept);
         const isInsert = edit.does === "insert";
         const ownCount = isInsert ? undefined : ownCounts[engine];
         const { changed, results } = await this.session.query({ text: text + (ownCount?.asked ?? ""), ...values }, { signal: this.signal });

@@ -1,6 +1,7 @@
 import type { EngineId } from "../../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { columnValue } from "../columnValue.ts";
+import { refuseLoss } from "../refusedValues.ts";
 import { explorerProviders } from "../explorerProviders.ts";
 import type { KnownTable } from "../openedTable.ts";
 import { FILE_VALUE, fixedColumns, type ExplorerColumn, type RowEdit } from "../requests.ts";
@@ -46,7 +47,7 @@ export const fileOf = ({ kind }: ValueColumn, value: string | null): string | un
     kind === "binary" && value?.startsWith(FILE_VALUE) ? value.slice(FILE_VALUE.length) : undefined;
 
 /** Text and binary columns can be empty. In all others, an empty text means NULL. */
-function written(column: ExplorerColumn, value: string | null, write: WriteValue, storage?: string): string {
+function written(engine: EngineId, column: ExplorerColumn, value: string | null, write: WriteValue, storage?: string): string {
     const mayBeEmpty = ["text", "json", "xml", "binary"].includes(column.kind) || storage !== undefined;
     const typed: ValueColumn = { ...column, isAssigned: true, ...(storage !== undefined && { storage }) };
     const file = fileOf(column, value);
@@ -55,7 +56,11 @@ function written(column: ExplorerColumn, value: string | null, write: WriteValue
         return `/* all bytes of ${file.replaceAll("*/", "* /")} */`;
     }
     // SQL Server would read blanks as 0.
-    return value === null || (value.trim() === "" && !mayBeEmpty) ? "NULL" : write(typed, columnValue(typed, value));
+    if (value === null || (value.trim() === "" && !mayBeEmpty)) {
+        return "NULL";
+    }
+    refuseLoss(engine, column, value);
+    return write(typed, columnValue(typed, value));
 }
 
 /** The columns that get a value, and their values. */
@@ -72,7 +77,7 @@ export function givenValues(
     return {
         columns,
         names: columns.map(({ name }) => nameInSql(table.engine, name)),
-        values: columns.map((column) => written(column, values[column.name]!, write)),
+        values: columns.map((column) => written(table.engine, column, values[column.name]!, write)),
     };
 }
 
@@ -117,7 +122,7 @@ export function updateText(
         if (column.fixed) {
             throw new Error(`${name} can't be changed: ${fixedColumns[column.fixed]}.`);
         }
-        return `${nameInSql(table.engine, name)} = ${written(column, value, write, storage.get(name))}`;
+        return `${nameInSql(table.engine, name)} = ${written(table.engine, column, value, write, storage.get(name))}`;
     });
     return `UPDATE ${table.path} SET ${changes.join(", ")} WHERE ${keyCondition(table, key, write)}`;
 }

@@ -54,7 +54,7 @@ export function toCanonical(type: string): CanonicalType {
         case "time":
             return { kind: "time", digits: size ?? usualDigits };
         case "smalldatetime":
-            return { kind: "timestamp", digits: 0 };
+            return { kind: "timestamp", digits: 0, isToMinutes: true };
         case "datetime":
             return { kind: "timestamp", digits: 3 };
         case "datetime2":
