@@ -72,9 +72,7 @@ const lossNotes = ({ table, columns, losses }: TableChanges): string[] =>
         const count = losses[at]!;
         const values = count === 1 ? "1 value" : `${count.toLocaleString("en")} values`;
         const does = target.kind === "text" ? "can't store all letters of" : "rounds or truncates";
-        return count === 0
-            ? []
-            : `${table.name}.${target.name} has the type ${target.type}, which ${does} ${values} from the other side.`;
+        return count === 0 ? [] : `${table.name}.${target.name} has the type ${target.type}, which ${does} ${values} from the other side.`;
     });
 
 const keepsNoTransaction = /^(?:myisam|aria|memory|csv|archive|merge|mrg_myisam)$/i;
