@@ -142,6 +142,12 @@ test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "x $a$b'", [["x"], ["$a$"], ["'"]]],
     ["oracle", "begin\n  savepoint x\n  update t set a = 1 where b = “x”;\nend;", [["update"], ["“"], ["”"]]],
     ["oracle", "begin\n  selct a into b from t where b = 1 and c = 2;\n  null;", [["begin"], ["selct"]]],
+    // One END too many makes the parser reject everything after it.
+    [
+        "mysql",
+        "DELIMITER //\nCREATE PROCEDURE p()\nBEGIN\nIF a THEN DO 1; END; ELSE DO 2; END IF;\nIF b THEN DO 3; ELSE DO 4; END IF;\nEND//",
+        [["IF"], ["IF"]],
+    ],
     [
         "oracle",
         "create package body p is procedure q is begin if a then b; x\nend if; end;\nprocedure r is v number; begin null; end; end;",

@@ -9,8 +9,11 @@ class Walk {
     public at = 0;
     private readonly words: readonly Word[];
     private readonly end: number;
+    /** Whether END is also a name. Then it only ends a block if one of these words follows. */
+    private readonly isEndAName: boolean;
 
-    public constructor(words: readonly Word[]) {
+    public constructor(words: readonly Word[], isEndAName = false) {
+        this.isEndAName = isEndAName;
         this.words = words.filter(({ depth }) => depth === 0);
         this.end = words.at(-1)?.end ?? 0;
     }
@@ -64,8 +67,7 @@ class Walk {
         const first = this.words[this.at]!;
         let cases = first.key === "CASE" ? 1 : 0;
         for (this.at += 1; !this.isOver && !end.test(this.key()); this.at += 1) {
-            // In MySQL, END is also a name.
-            if (cases === 0 && this.key() === "END" && endsAnother.test(this.key(1))) {
+            if (cases === 0 && this.key() === "END" && (!this.isEndAName || endsAnother.test(this.key(1)))) {
                 break;
             }
             cases += this.key() === "CASE" ? 1 : this.key() === "END" && cases > 0 ? -1 : 0;
@@ -79,6 +81,7 @@ type Section = "declarations" | "statements";
 
 /** Entries among declarations that aren't plain variables or cursors. */
 const otherDeclaration = /^(?:BEGIN|END|LANGUAGE|PRAGMA|SUBTYPE|TYPE|;|\$.*)$/;
+const isRoutine = /^(?:FUNCTION|PROCEDURE)$/;
 /** The words that may come before a method of an object type. */
 const beforeMethod = /^(?:CONSTRUCTOR|FINAL|INSTANTIABLE|MAP|MEMBER|NOT|ORDER|OVERRIDING|STATIC)$/;
 
@@ -88,13 +91,19 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
     const found: Part[] = [];
     const open: Section[] = [];
     /** A mistake in a short package is easier to explain if its declarations stay together. */
-    const beforeText = (words.at(-1)?.end ?? 0) > longestWhole ? /^(?:BODY|FUNCTION|PACKAGE|PROCEDURE)$/ : /^(?:FUNCTION|PROCEDURE)$/;
+    const beforeText = (words.at(-1)?.end ?? 0) > longestWhole ? /^(?:BODY|FUNCTION|PACKAGE|PROCEDURE)$/ : isRoutine;
     let isHead = false;
     /** Whether a declaration may start at the next word. */
     let isStart = false;
     let cases = 0;
     while (!walk.isOver) {
         const key = walk.key();
+        if (isRoutine.test(key)) {
+            // A block without an END hides nothing behind it.
+            while (open.at(-1) === "statements") {
+                open.pop();
+            }
+        }
         const mayDeclare = isStart && open.at(-1) === "declarations";
         const isMethod = beforeMethod.test(key) && /^(?!NOT$|DEFAULT$)\w/.test(walk.key(2));
         // `PRCEDURE p IS` isn't a variable either.
@@ -162,7 +171,7 @@ export const startsBranch = /^(?:CASE|FOR|IF|LOOP|REPEAT|WHILE)$/;
 
 /** Returns the statements of a routine that contain no others, up to their semicolons. Declarations count as part of their block. */
 export function mySqlStatements(words: readonly Word[]): Part[] {
-    const walk = new Walk(words);
+    const walk = new Walk(words, true);
     const found: Part[] = [];
     while (!walk.isOver && walk.key() !== "BEGIN" && !(walk.at === 0 && startsBranch.test(walk.key()))) {
         walk.at += 1;
@@ -200,7 +209,7 @@ export function mySqlStatements(words: readonly Word[]): Part[] {
  * RETURN counts as a condition.
  */
 export function pgSqlStatements(words: readonly Word[]): Part[] {
-    const walk = new Walk(words);
+    const walk = new Walk(words, true);
     const found: Part[] = [];
     const isAtomic = words.some(({ key }, at) => key === "ATOMIC" && words[at - 1]?.key === "BEGIN");
     const isBlock = isAtomic || walk.key() === "BEGIN";

@@ -1,6 +1,7 @@
 import type { ParsedScript } from "../../grammars/common/parse.ts";
 import { unclosedIn, wordsIn, type Span } from "../reader/index.ts";
 import { laxitiesIn } from "./laxities.ts";
+import { openBlock } from "./openParts.ts";
 import type { ParserText } from "./parserText.ts";
 import { TextParter, type Part, type PartedText, type PartLanguage } from "./partedText.ts";
 import { PartMemory } from "./partMemory.ts";
@@ -35,6 +36,9 @@ interface Batch extends PartedText {
 }
 
 const textBetween = (text: string, one: Span, other: Span): string => text.slice(one.end, Math.max(one.end, other.start)).trim();
+
+/** In errors: how many are shown around the statements if a block has no END, or an END no block. */
+const mostOutOfStep = 2;
 
 /** In characters, including a comment in between. */
 const farthestWord = 2000;
@@ -193,7 +197,11 @@ export class PartJudge {
             const whole = { text: frame.text, closing, variables: [] };
             const parsed = this.language.engine === "mssql" ? this.parse(frame.text) : parseStatement(this.parse, whole);
             const marks = parsed.errors.filter(({ end }) => !isCut || end < frame.text.length);
-            return this.whole.judge(whole, marks);
+            const found = this.whole.judge(whole, marks);
+            // After a missing or an extra END, the parser takes all that follows for something else.
+            const isOutOfStep =
+                found.errors.length > mostOutOfStep && openBlock(wordsIn(frame.text, this.language.engine), this.language.engine);
+            return isOutOfStep ? { ...found, errors: found.errors.slice(0, mostOutOfStep) } : found;
         });
         const standIns = Object.values(this.language.forms).map(({ standIn }) => standIn.split(" ")[0]!);
         const inText = errors.map(({ message, ...error }) => {

@@ -94,6 +94,32 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
     return isOmitted ? frame.write("", { start: last, end: last }) : frame;
 }
 
+/** These words never stand in parentheses, except for EXECUTE AS. */
+const endsBracket = /^(?:BEGIN|DECLARE|EXEC|EXECUTE|IF|PRINT|RETURN|WHILE)$/;
+
+/**
+ * Closes each open bracket before the next statement. Otherwise, it would hide all statements after it. Only PostgreSQL has statements in
+ * parentheses, in its rules.
+ */
+function withClosedBrackets(words: readonly Word[], engine: EngineId): Word[] {
+    const closed: Word[] = [];
+    let depth = 0;
+    for (const [index, word] of words.entries()) {
+        const isEnd =
+            (word.key === ";" && engine !== "pgsql")
+            || (engine === "mssql" && endsBracket.test(word.key) && words[index + 1]?.key !== "AS");
+        const { end } = words[index - 1] ?? word;
+        while (depth > (isEnd ? 0 : depth)) {
+            depth -= 1;
+            closed.push({ kind: "sign", key: ")", content: ")", start: end, end, depth });
+        }
+        depth -= word.key === ")" && depth > 0 ? 1 : 0;
+        closed.push(word.depth === depth ? word : { ...word, depth });
+        depth += word.key === "(" ? 1 : 0;
+    }
+    return closed;
+}
+
 /** A text that has been split into parts. */
 export interface PartedText {
     text: string;
@@ -156,16 +182,18 @@ export class TextParter {
     }
 
     private read(text: string): PartedText {
-        const words = wordsIn(text, this.language.engine);
+        const written = wordsIn(text, this.language.engine);
+        const words = withClosedBrackets(written, this.language.engine);
         const parts = this.language.partsIn(words);
-        const bracket = openBracket(words);
+        const bracket = openBracket(written);
+        const isInPart = bracket && parts.some(({ start, end }) => start <= bracket.word.start && bracket.word.end <= end);
         const before = this.last.find((one) => isVersionOf(one.text, text));
         return {
             text,
             start: words[0]?.start ?? 0,
             parts,
             frame: frameOf(text, words, parts, this.language),
-            openBracket: bracket?.opens ? bracket.word : undefined,
+            openBracket: bracket?.opens && !isInPart ? bracket.word : undefined,
             isNew: !before,
             isMisread: before?.isMisread ?? false,
         };
@@ -219,7 +247,7 @@ export class TextParter {
         const lead = leadOf(before, first);
         const partsOf = (stretch: string): Part[] => {
             const words = wordsIn(lead + stretch, this.language.engine);
-            return openBracket(words)?.opens ? [] : this.language.partsIn(words);
+            return this.language.partsIn(withClosedBrackets(words, this.language.engine));
         };
         const old = partsOf(before.slice(first.start, last.end));
         const now = partsOf(text.slice(first.start, last.end + by));

@@ -82,6 +82,7 @@ export const quietForms: Record<DialectId, string> = {
         * OPTION ( * » *
         * IGNORE|RESPECT » NULLS *
         * GROUP ( » GRAPH PATH *
+        * (...) » WITHIN GROUP ( GRAPH PATH *
         * JSON_ARRAY ( * NULL » ON NULL *
         * JSON_ARRAYAGG|JSON_OBJECTAGG|VECTOR_SEARCH ( * » *
         * JSON_VALUE ( * » RETURNING *

@@ -230,3 +230,4 @@ begin
   insert into t values (1, $if $$web $then v('USER') $else user $end, 2);
 end;
 /
+create unique index i on t (a) storage (initial 10k) unrecoverable;

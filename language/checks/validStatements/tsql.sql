@@ -760,3 +760,5 @@ GO
 select * from changetable(changes dbo.a, 0) as c (a, b)
 GO
 grant select on fulltext catalog::f to u as dbo
+GO
+SELECT LAST_VALUE(b.Name) WITHIN GROUP (GRAPH PATH) FROM Person AS a
