@@ -26,7 +26,7 @@ import { onlyOwnRows } from "./ownRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
 import { runChanges, type ChangeNews, type ChangesMade } from "./runChanges.ts";
 import { scriptFrame, skipNumbers } from "./scriptFrame.ts";
-import { changedTable, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
+import { changedTable, possibleChange, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
 import { keyTextOf, ownForm } from "./valueForm.ts";
 
 /** A table to change, and the rows in which it differs. */
@@ -112,7 +112,7 @@ class Changes {
                 if (takenCount(taken[kind], counts[kind]) > 0) {
                     for (const difference of differences.read(1, count + 1)) {
                         if (difference.kind === kind && except.has(difference.number) !== all) {
-                            yield difference;
+                            yield possibleChange(written, difference);
                         }
                     }
                 }
@@ -127,7 +127,7 @@ class Changes {
                     foldsKey: written.columns.some(({ isKey, foldsTexts }) => isKey && foldsTexts),
                     keyTexts: keyTextsOf(written),
                     ofKind,
-                    at: (number) => [...differences.read(number, number + 1)][0]!,
+                    at: (number) => possibleChange(written, [...differences.read(number, number + 1)][0]!),
                 },
                 close: () => differences.close(),
             };
@@ -213,6 +213,12 @@ export default job(
         }
         await reader.close();
         const changes = new Changes(engine, source, tables, known);
+        for (const [at, { table, taken, counts }] of tables.entries()) {
+            const given = changes.all[at]!.columns.filter(({ isGiven, isKey }) => isGiven && !isKey);
+            if (given.length > 0 && takenCount(taken.changed, counts.changed) > 0) {
+                notes.push(`The database numbers ${table.name}.${given[0]!.target.name}, so existing rows keep their numbers.`);
+            }
+        }
         const unclear = tables.find(
             ({ isRepeating, taken, counts }, at) =>
                 isRepeating

@@ -726,6 +726,11 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         expect(await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing"))).toBe(3);
         const [after] = await compare(target, source, pairs);
         expect(after!.equal).toBe(3);
+        // With another key, the numbers are values like any others, unless only the database may set them.
+        await run(source, "update counted set id = 50 where size = 7");
+        const bySize = [pairOf(target, source, "counted", ["id", "size"], ["size"])];
+        await compare(target, source, bySize);
+        expect(await comparisons.run.lasting(call, "tab", all(bySize, "changed"))).toBe(id.includes("always") ? 0 : 1);
         await run(target, "insert into counted (size) values (8)");
         expect(Number((await run(target, "select max(id) from counted"))[0]![0])).toBeGreaterThanOrEqual(8);
     });

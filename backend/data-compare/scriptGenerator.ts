@@ -221,9 +221,18 @@ function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly
     };
 }
 
-/** The differing columns that the target's database allows to be changed. */
-const changeable = ({ engine, columns }: ChangedTable, { differing }: Difference): number[] =>
-    differing.filter((at) => !columns[at]!.isComputed && !(columns[at]!.isGiven && engine === "mssql"));
+/** A change without the columns that only the database sets in existing rows. */
+export function possibleChange({ columns }: ChangedTable, difference: Difference): Difference {
+    const isFixed = (at: number): boolean => columns[at]!.isComputed || columns[at]!.isGiven;
+    const { kind, differing, wanted, own } = difference;
+    return kind === "changed" && differing.some(isFixed)
+        ? {
+              ...difference,
+              differing: differing.filter((at) => !isFixed(at)),
+              wanted: wanted.map((value, at) => (isFixed(at) ? own[at]! : value)),
+          }
+        : difference;
+}
 
 /**
  * The statement that changes, inserts or deletes one row. `without` are columns that get their values later. Undefined if only the database
@@ -247,16 +256,14 @@ export function writtenChange(
             return writtenInsert(table, wanted);
         case "extra":
             return { kind, sql: `DELETE ${most(table)}FROM ${table.rowsPath} ${whereOne(table, own)}` };
-        case "changed": {
-            const columns = changeable(table, difference);
-            return columns.length === 0
+        case "changed":
+            return difference.differing.length === 0
                 ? undefined
                 : writtenUpdate(
                       table,
                       own,
-                      columns.map((at) => [at, wanted[at]!]),
+                      difference.differing.map((at) => [at, wanted[at]!]),
                   );
-        }
     }
 }
 
