@@ -25,6 +25,8 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
     useGrid(model);
     const { shape, changes, hasBegun, busy } = model;
     const engine = connectionOf(model.place.connection)?.engine;
+    // The user may come back from the row that a name belongs to, and may have changed it there.
+    useEffect(() => model.tableRows.doubtNames(), [model]);
     return (
         <>
             {model.showsWhere && (
