@@ -11,7 +11,7 @@ export function whyLost(stream: Duplex, error?: Error): string {
     if (known) {
         return isSshTunnelError(known) ? formatSshTunnelError(known) : known.message;
     }
-    return error ? `The connection to the server was lost: ${error.message}.` : "The server ended the connection.";
+    return error ? `The connection to the server was lost: ${error.message.replace(/\.?$/, ".")}` : "The server ended the connection.";
 }
 
 /** Tracks whether a session's server can still be reached, and rejects all waiting calls when it can't. */

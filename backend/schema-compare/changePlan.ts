@@ -144,7 +144,8 @@ export async function planChanges(
     server: PlanServer,
 ): Promise<ChangePlan> {
     const partitions = engine === "pgsql" ? await partitionMoves(compared, taken, server.ask) : { pair: compared, first: [], last: [] };
-    const pair = engine === "mysql" ? await withOldDefiners(partitions.pair, server.ask) : partitions.pair;
+    const { pair, lost } =
+        engine === "mysql" ? await withOldDefiners(partitions.pair, server.ask) : { pair: partitions.pair, lost: new Set<string>() };
     const { target, source, sameness } = pair;
     const { keyOf } = sameness;
     const words: ObjectWords = objectWords[engine];
@@ -306,6 +307,8 @@ export async function planChanges(
         add(keyOf(sequence), statements, "change");
     }
     add("", plan.grants, "change");
+    const redefined = plan.touched.filter((key) => lost.has(key) && !gone.has(key));
+    plan.left.push(...redefined.map((key) => ({ key, why: "Your login becomes its definer, since it may not choose another one." })));
     for (const { key, from, to } of changed) {
         add(key, words.comments(from, to), "change");
     }

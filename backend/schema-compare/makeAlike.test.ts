@@ -287,6 +287,15 @@ const programs = (definer: string, value: number): string[] => [
 test.runIf(engines.includes("mysql"))("changed views and programs keep their definers", async () => {
     const source = await make("mysql", "undefined", programs("", 2));
     const target = await make("mysql", "defined", ["create user boss", ...programs("definer = boss", 1)]);
+    await run(target, ["create user maker@localhost", "grant all on defined.* to maker@localhost"]);
+    databases.connections.set("maker", { ...databases.connections.get(target), user: "maker" });
+    const { left } = await within("maker", (ask) =>
+        within(source, async (askOther) => {
+            const { pair, taken } = await compared("mysql", ask, askOther);
+            return planChanges("mysql", pair, taken, { ask, count: async () => 0 });
+        }),
+    );
+    expect(left).toEqual([{ key: '["view","","v",""]', why: expect.stringContaining("Your login becomes its definer") }]);
     expect(await makeAlike("mysql", target, source)).toEqual([]);
     const text = `select definer from information_schema.views where table_schema = database()
         union all select definer from information_schema.routines where routine_schema = database()`;

@@ -6,17 +6,18 @@ import type { ComparedPair } from "./changeScope.ts";
 const mayChoose = /\b(?:SUPER|SET_USER_ID|SET_ANY_DEFINER|SET USER)\b|^GRANT ALL PRIVILEGES ON \*\.\*/;
 
 /**
- * MySQL runs views and programs with the rights of their definer. Existing objects of the target keep theirs, also in their new form. Otherwise,
- * the login that changes them would become the definer.
+ * MySQL runs views and programs with the rights of their definer. Existing objects of the target keep theirs, also in their new form, if the
+ * login may choose it. Otherwise, the login becomes the definer. `lost` has the keys of the objects for which that is a change.
  */
-export async function withOldDefiners(pair: ComparedPair, ask: AskRows): Promise<ComparedPair> {
+export async function withOldDefiners(pair: ComparedPair, ask: AskRows): Promise<{ pair: ComparedPair; lost: ReadonlySet<string> }> {
     const { target, source, sameness } = pair;
     const definers = new Map(
         target.objects.flatMap((object) => (object.options.definer ? [[sameness.keyOf(object), object.options.definer]] : [])),
     );
     const grants = definers.size > 0 ? await ask({ text: "show grants" }) : [];
     if (!grants.some(([grant]) => mayChoose.test(String(grant)))) {
-        return pair;
+        const [[login] = []] = definers.size > 0 ? await ask({ text: "select current_user()" }) : [];
+        return { pair, lost: new Set([...definers].flatMap(([key, definer]) => (definer.replaceAll("`", "") === login ? [] : key))) };
     }
     const defined = (object: SchemaObject): SchemaObject => {
         const definer = definers.get(sameness.keyOf(object));
@@ -28,5 +29,5 @@ export async function withOldDefiners(pair: ComparedPair, ask: AskRows): Promise
         ...schema,
         objects: schema.objects.map(defined),
     });
-    return { sameness, target: withDefiners(target), source: withDefiners(source) };
+    return { pair: { sameness, target: withDefiners(target), source: withDefiners(source) }, lost: new Set() };
 }
