@@ -1,4 +1,4 @@
-import type { EngineId } from "../language/engines.ts";
+import type { Target } from "./connections/savedConnection.ts";
 import { askSession } from "./metaInfo/askSession.ts";
 import type { EngineSession, OpenSession } from "./sessions/engineSession.ts";
 import { openEngineSession } from "./sessions/openEngineSession.ts";
@@ -7,12 +7,11 @@ import { openEngineSession } from "./sessions/openEngineSession.ts";
  * Production servers often limit how long a query may take, and how long a session may wait. Copying a large table takes longer, and so does
  * waiting for the other side. Not every version has each setting.
  */
-const settings: Partial<Record<EngineId, string>> = {
-    pgsql: `select set_config(s.name, value, false) from (values ('extra_float_digits', '3'), ('intervalstyle', 'postgres'),
+const pgsqlSettings = (isLocal: boolean): string => `
+    select set_config(s.name, value, ${isLocal}) from (values ('extra_float_digits', '3'), ('intervalstyle', 'postgres'),
         ('bytea_output', 'hex'), ('lc_monetary', 'C'), ('statement_timeout', '0'), ('transaction_timeout', '0'),
         ('idle_in_transaction_session_timeout', '0'), ('idle_session_timeout', '0')) s (name, value)
-        join pg_settings p on lower(p.name) = s.name`,
-};
+        join pg_settings p on lower(p.name) = s.name`;
 /** Some servers that speak this protocol don't have these variables. */
 const mysqlPatience = "set session wait_timeout = 86400 /*M!100101 , max_statement_time = 0 */ /*!50708 , max_execution_time = 0 */";
 
@@ -21,11 +20,12 @@ const mysqlPatience = "set session wait_timeout = 86400 /*M!100101 , max_stateme
  * the servers' settings. Times with a time zone are in UTC, since some zones repeat an hour each year.
  */
 export const openExactSession: OpenSession = async ({ connection, ...target }, onLost): Promise<EngineSession> => {
-    const session = await openEngineSession({ ...target, connection: { ...connection, timeZone: "+00:00" } }, onLost);
-    const text = settings[connection.engine];
+    const { engine, readOnly } = connection;
+    const own: Target = { ...target, connection: { ...connection, timeZone: "+00:00" }, eachTransaction: pgsqlSettings(true) };
+    const session = await openEngineSession(own, onLost);
     try {
-        await (text && askSession(session)({ text }));
-        await (connection.engine === "mysql" && askSession(session)({ text: mysqlPatience }).catch(() => {}));
+        await (engine === "pgsql" && !readOnly && askSession(session)({ text: pgsqlSettings(false) }));
+        await (engine === "mysql" && askSession(session)({ text: mysqlPatience }).catch(() => {}));
         return session;
     } catch (error) {
         await session.close();

@@ -136,6 +136,11 @@ export interface Target {
     /** Refuses all statements except plain queries, as far as the engine can. */
     onlyQueries?: boolean;
     /**
+     * A query that sets what a read-only session of PostgreSQL needs, at the start of each of its transactions. A connection pooler may run
+     * each one in another session, which other programs use afterwards.
+     */
+    eachTransaction?: string;
+    /**
      * Whether MySQL accepts several statements in one text, which is off by default for safety. Only for sessions that run no text from
      * outside Pelquin.
      */

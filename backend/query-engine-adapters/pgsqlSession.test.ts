@@ -2,14 +2,15 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { recordRun } from "../../tools/recordRun.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
-import type { EngineSession, Statement } from "../sessions/engineSession.ts";
+import { openExactSession } from "../exactSession.ts";
+import type { EngineSession, OpenSession, Statement } from "../sessions/engineSession.ts";
 import { openPgsqlSession } from "./pgsqlSession.ts";
 
 const server = await databaseServer("postgresql");
 
 describe.runIf(server)("sessions of PostgreSQL", () => {
     const lost: string[] = [];
-    const open = (more: Partial<SavedConnection> = {}): Promise<EngineSession> => {
+    const open = (more: Partial<SavedConnection> = {}, by: OpenSession = openPgsqlSession): Promise<EngineSession> => {
         const connection: SavedConnection = {
             id: "a",
             name: "A",
@@ -20,7 +21,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
             tls: "off",
             ...more,
         };
-        return openPgsqlSession({ connection, secrets: {} }, (why) => lost.push(why));
+        return by({ connection, secrets: {} }, (why) => lost.push(why));
     };
     let session: EngineSession;
     beforeAll(async () => {
@@ -155,6 +156,15 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         await told("set work_mem to '7MB'", reader);
         expect(await told("show work_mem", reader)).toMatchObject([{ rows: [["7MB"]] }]);
         await reader.close();
+    });
+
+    test("the settings for reading exact values end with each transaction, since a pooler may give the connection to others", async () => {
+        const exact = await open({ readOnly: true }, openExactSession);
+        const text = "show extra_float_digits";
+        expect(await told(text, exact)).toMatchObject([{ rows: [["3"]] }]);
+        // Queries on the catalog don't get these settings.
+        expect(await told({ text, readsCatalog: true }, exact)).toMatchObject([{ rows: [["1"]] }]);
+        await exact.close();
     });
 
     test("environment variables don't change the connection", async () => {

@@ -21,9 +21,6 @@ const usualTypes = `
 /** Makes the server stop the query of a client that was killed. Versions before 14 and some systems do not have this setting. */
 const watchClient = "set client_connection_check_interval = '2s'";
 
-/** The mode of a transaction can't be changed after its first query. */
-const fixMode = "select 1";
-
 /** A late cancel may hit the COMMIT or ROLLBACK that cleans up, so it is sent again. */
 const mostTries = 3;
 
@@ -37,6 +34,8 @@ class PgsqlSession implements EngineSession {
     private readonly lost: (error: PgsqlNotice) => void;
     private currentDatabase = "";
     private readonly types = new Map<number, PgsqlType>();
+    /** The mode of a transaction can't be changed after its first query. */
+    private readonly firstQuery: string;
     /** Types of recent results whose names have not been read yet. */
     private readonly unknownTypes = new Set<number>();
     /** Whether a script has changed the encoding of texts. The driver only reads UTF-8. */
@@ -47,6 +46,7 @@ class PgsqlSession implements EngineSession {
 
     public constructor(target: Target, client: PgsqlClient, lifeline: Lifeline, lost: PgsqlSession["lost"]) {
         this.target = target;
+        this.firstQuery = target.eachTransaction ?? "select 1";
         this.client = client;
         this.lifeline = lifeline;
         this.lost = lost;
@@ -182,17 +182,17 @@ class PgsqlSession implements EngineSession {
     private async runReadOnly(statement: Statement, sink: Sink): Promise<string | undefined> {
         if (this.transaction() !== "none") {
             // COMMIT AND CHAIN begins a transaction whose mode could still be changed. If this query fails, the server refuses the statement.
-            await this.ask(fixMode).catch(() => {});
+            await this.ask(this.firstQuery).catch(() => {});
             return this.send(statement, sink, true);
         }
         if (["begin", "start"].includes(firstWord(statement.text))) {
             const command = await this.send(statement, sink, true);
-            await (command !== undefined && this.ask(`set transaction read only; ${fixMode}`));
+            await (command !== undefined && this.ask(`set transaction read only; ${this.firstQuery}`));
             return command;
         }
         try {
             // If this fails, the statement must not be sent.
-            await this.ask(`begin read only; ${fixMode}`);
+            await this.ask(`begin read only; ${this.firstQuery}`);
             return await this.send(statement, sink, true);
         } finally {
             for (let tries = 0; tries < mostTries && this.transaction() !== "none" && !this.lifeline.isLost; tries++) {
