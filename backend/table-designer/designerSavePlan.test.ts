@@ -177,6 +177,18 @@ const cases: Case[] = [
     ],
     [
         "mssql",
+        (design, of) => {
+            design.foreignKeys = [];
+            design.indexes = design.indexes.filter(({ name }) => name !== "IX_Group");
+            of("Group").type = "char(2)";
+        },
+        `
+            ALTER TABLE dbo.Customer DROP CONSTRAINT FK_Group
+            DROP INDEX IX_Group ON dbo.Customer
+            ALTER TABLE dbo.Customer ALTER COLUMN [Group] char(2) NULL -- loses: 318 values of Group would change when converted to char(2).`,
+    ],
+    [
+        "mssql",
         (design) => {
             design.indexes.push(
                 index("IX_Store", "index", ["Group", "Limit"], { options: { using: "nonclustered columnstore" } }),

@@ -73,6 +73,12 @@ interface Misfit {
 
 const textTypes = /^(?:character|varchar|char|bpchar|n?varchar2?|n?char|(?:tiny|medium|long)?text|n?clob)\b/i;
 
+/**
+ * As a text, SQL Server writes six digits of a float, two decimal places of an amount of money, no seconds of a datetime, and * for an integer
+ * that is too long.
+ */
+const writtenShort = /^(?:float|real|(?:small)?(?:money|datetime)|(?:big|small|tiny)?int)\b/i;
+
 /** Matches texts that are too long. Trailing spaces are cut silently, so they don't count. */
 const isLonger: Partial<Record<EngineId, (column: string, length: number) => string>> = {
     pgsql: (column, length) => `length(rtrim(${column}::text)) > ${length}`,
@@ -150,7 +156,7 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
         return { condition: `${kept} <> ${own}`, isRefused: false };
     }
     const isFromText = textTypes.test(from);
-    if (textTypes.test(to) && (isFromText || engine !== "oracle")) {
+    if (textTypes.test(to) && (isFromText || engine !== "oracle") && !(engine === "mssql" && writtenShort.test(from))) {
         const [length = /^(?:n?char|character)$/i.test(to) ? 1 : undefined] = sizeOf(to).sizes;
         return length === undefined ? "all fit" : { condition: isLonger[engine]!(column, length), isRefused: true };
     }
@@ -163,9 +169,8 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
                 isRefused: false,
             };
         case "mssql": {
-            const there = `TRY_CAST(${column} AS ${to})`;
-            const isOther = `${there} IS NULL OR TRY_CAST(${there} AS ${from}) <> ${column}`;
-            return { condition: `${column} IS NOT NULL AND (${isOther})`, isRefused: false };
+            const back = `TRY_CAST(TRY_CAST(${column} AS ${to}) AS ${from})`;
+            return { condition: `${column} IS NOT NULL AND (${back} IS NULL OR ${back} <> ${column})`, isRefused: false };
         }
         case "oracle":
             // Other types can be changed only while the column is empty.

@@ -6,7 +6,16 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { fileRequests } from "../files/fileRequests.ts";
 import { databaseOf, loadObjects } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
-import { checkedPlan, plannedColumns, tableColumn, typesTogether, type PlannedColumn, type TableColumn } from "./importPlan.ts";
+import {
+    baseType,
+    checkedPlan,
+    isOwnType,
+    plannedColumns,
+    tableColumn,
+    typesTogether,
+    type PlannedColumn,
+    type TableColumn,
+} from "./importPlan.ts";
 import { importRequests } from "./importRequests.ts";
 import type { ImportState } from "./importState.ts";
 
@@ -171,14 +180,17 @@ async function look(tab: string, work: Work): Promise<void> {
 }
 
 async function tableColumns({ connection, database, schema, table }: ImportState, engine: EngineId): Promise<TableColumn[]> {
-    const found = databaseOf(connection!, database).names.find(
+    const { names } = databaseOf(connection!, database);
+    const found = names.find(
         (object) => object.kind === "table" && object.name === table && (schema === undefined || object.schema === schema),
     );
     const [object] = found ? await loadObjects(connection!, database, [found]) : [];
     const columns = object && "columns" in object ? object.columns : [];
+    const ownTypes = names.filter((name) => columns.some(({ type }) => isOwnType(engine, name, type)));
+    const known = await loadObjects(connection!, database, ownTypes);
     const types = await importRequests.tableTypes(
         engine,
-        columns.map(({ type }) => type),
+        columns.map(({ type }) => baseType(engine, type, known)),
     );
     return columns.map((column, at) => tableColumn(engine, column, types[at]!));
 }

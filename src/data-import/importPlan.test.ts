@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { Column } from "../../backend/metaInfo/schemaModel.ts";
+import type { Column, SchemaObject } from "../../backend/metaInfo/schemaModel.ts";
 import type { GuessedColumn } from "../../backend/data-import/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { missingColumns, plannedColumns, proposedName, tableColumn } from "./importPlan.ts";
+import { baseType, missingColumns, plannedColumns, proposedName, tableColumn } from "./importPlan.ts";
 import type { ImportState } from "./importState.ts";
 
 const column = (name: string, more: Partial<GuessedColumn>): GuessedColumn => ({
@@ -18,6 +18,12 @@ test("an answer about dates applies only to the columns that leave it open", () 
     const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width: 2 } as const;
     const planned = plannedColumns({ file: "x.csv", known: {}, columns: {}, dayFirst: true }, { columns, form }, "pgsql", [], undefined);
     expect(planned.map((own) => own.column?.dayFirst)).toEqual([false, true]);
+});
+
+test("a user-defined type takes the same values as the type that it is based on", () => {
+    const body = { form: "domain", base: "money", nullable: true, expression: "", checks: [] };
+    const types = [{ kind: "type", schema: "dbo", name: "Amount", body }] as unknown as SchemaObject[];
+    expect(["[dbo].[Amount]", "dbo.Amount", "int"].map((type) => baseType("mssql", type, types))).toEqual(["money", "money", "int"]);
 });
 
 test("a proposed name is short enough for the server", () => {

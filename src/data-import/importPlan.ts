@@ -1,9 +1,9 @@
 import type { CanonicalType } from "../../backend/cross-engine/canonicalType.ts";
 import type { FileColumn, FileForm, FilePlan } from "../../backend/data-import/importTypes.ts";
 import type { FileSeen, GuessedColumn, OfferedType } from "../../backend/data-import/requests.ts";
-import { isComputed, type Column } from "../../backend/metaInfo/schemaModel.ts";
+import { isComputed, type Column, type ObjectName, type SchemaObject } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { shortName } from "../../language/sqlNames.ts";
+import { pathInSql, quotedName, shortName } from "../../language/sqlNames.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
 
 /** A column of an existing table. */
@@ -17,6 +17,16 @@ export interface TableColumn {
     hasValue: boolean;
     /** Whether the column is computed, so that nobody can write to it. */
     isComputed: boolean;
+}
+
+/** Whether a column's type is this user-defined one. Not every server quotes the names of types only when necessary. */
+export const isOwnType = (engine: EngineId, { kind, schema, name }: ObjectName, type: string): boolean =>
+    kind === "type" && [pathInSql(engine, schema, name), `${quotedName(engine, schema)}.${quotedName(engine, name)}`].includes(type);
+
+/** The server's own type that a user-defined one is based on. Its values are written in the same way. */
+export function baseType(engine: EngineId, type: string, ownTypes: readonly SchemaObject[]): string {
+    const own = ownTypes.find((object) => isOwnType(engine, object, type));
+    return own?.kind === "type" && own.body.form === "domain" ? own.body.base : type;
 }
 
 export const tableColumn = (engine: EngineId, column: Column, canonical: TableColumn["type"]): TableColumn => ({

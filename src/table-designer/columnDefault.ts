@@ -92,6 +92,9 @@ function valueOf(engine: EngineId, before: ColumnValue, text: string): ColumnVal
         }
         return { from: "expression", expression, stored: kept !== undefined && kept.toLowerCase() !== "virtual" };
     }
+    if (/^\d{4}-\d\d-\d\d$/.test(text)) {
+        throw new Error(`Without quotes, this is a subtraction. Write '${engine === "mssql" ? text.replaceAll("-", "") : text}'.`);
+    }
     return { from: "default", expression: text };
 }
 

@@ -169,6 +169,10 @@ test.each([
     expect(defaultText(engine, changed)).toBe(text);
 });
 
+test("a date without quotes isn't taken for a subtraction", () => {
+    expect(() => withDefault("mssql", column("x"), "2027-01-31")).toThrow("Write '20270131'");
+});
+
 test.each([
     ["oracle", "orders", "ORDERS"],
     ["oracle", '"Orders"', "Orders"],
