@@ -294,11 +294,11 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                             title="Choose the authority's certificate"
                                             value={
                                                 draft.authorities?.startsWith("-----")
-                                                    ? "A certificate that you have trusted"
+                                                    ? "One that you have trusted"
                                                     : draft.authorities
                                             }
                                             readOnly={draft.authorities?.startsWith("-----")}
-                                            placeholder="The ones this computer trusts"
+                                            placeholder="This computer's own"
                                             hint={
                                                 draft.authorities?.startsWith("-----") ? (
                                                     <button

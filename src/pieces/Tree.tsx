@@ -59,10 +59,24 @@ export function Tree<Item extends TreeNode>({
     const isSought = useRef(false);
     const wanted = useDeferredValue(filter);
     const rows = useMemo(() => treeRows(roots, isOpen, wanted, maySeek), [roots, isOpen, wanted, maySeek]);
-    const chosen = Math.max(
-        0,
-        rows.findIndex(({ node }) => node.id === chosenId),
-    );
+    /** The rows when the selected one was last there, and its place. */
+    const lastSeen = useRef({ rows, at: 0 });
+    /** If the selected row is gone, for example with the filter, the nearest one that was above it takes its place. */
+    const chosen = useMemo(() => {
+        const placeOf = (id: string | undefined): number => rows.findIndex(({ node }) => node.id === id);
+        const at = placeOf(chosenId);
+        if (at >= 0) {
+            return at;
+        }
+        const there = new Set(rows.map(({ node }) => node.id));
+        const before = lastSeen.current.rows.slice(0, lastSeen.current.at);
+        return Math.max(0, placeOf(before.findLast(({ node }) => there.has(node.id))?.node.id));
+    }, [rows, chosenId]);
+    useEffect(() => {
+        if (rows[chosen]?.node.id === chosenId) {
+            lastSeen.current = { rows, at: chosen };
+        }
+    }, [rows, chosen, chosenId]);
 
     useLayoutEffect(() => {
         const element = box.current!;
@@ -75,6 +89,10 @@ export function Tree<Item extends TreeNode>({
 
     useEffect(() => {
         isSought.current = wanted !== "";
+        if (!isSought.current) {
+            scrollTo(chosen);
+        }
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- shows the selected row when the filter is removed
     }, [wanted]);
     useEffect(() => {
         const first = rows.find(({ isFit }) => isFit);
@@ -88,6 +106,12 @@ export function Tree<Item extends TreeNode>({
 
     useEffect(() => rows.forEach(({ node, state }) => typeof state === "string" && need?.(node)), [rows, need]);
 
+    function scrollTo(at: number): void {
+        const element = box.current!;
+        // The row itself may not be in the page yet.
+        element.scrollTop = Math.max((at + 1) * rowHeight - element.clientHeight, Math.min(element.scrollTop, at * rowHeight));
+    }
+
     function select(id: string | undefined): void {
         isSought.current = false;
         setChosenId(id);
@@ -95,19 +119,17 @@ export function Tree<Item extends TreeNode>({
 
     function goTo(index: number): void {
         const at = Math.max(0, Math.min(index, rows.length - 1));
-        const element = box.current!;
         select(rows[at]?.node.id);
-        // The row itself may not be in the page yet.
-        element.scrollTop = Math.max((at + 1) * rowHeight - element.clientHeight, Math.min(element.scrollTop, at * rowHeight));
+        scrollTo(at);
     }
 
     const known = useRef(roots);
     useEffect(() => {
-        const added = roots.filter(({ id }) => !known.current.some((root) => root.id === id));
+        const added = roots.find(({ id }) => !known.current.some((root) => root.id === id));
         known.current = roots;
-        const at = rows.findIndex(({ node }) => node.id === added[0]?.id);
+        const at = rows.findIndex(({ node }) => node === added);
         // What the user has just added may be below the visible rows.
-        if (added.length === 1 && at >= 0) {
+        if (at >= 0) {
             goTo(at);
         }
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- only new roots matter
@@ -230,7 +252,7 @@ export function Tree<Item extends TreeNode>({
                     );
                 })}
             </div>
-            {rows.length === 0 && wanted !== "" && <p className="side-hint">Nothing loaded here matches "{wanted}".</p>}
+            {rows.length === 0 && wanted !== "" && <p className="side-hint">Nothing loaded here matches "{wanted}". Open what should be searched first.</p>}
         </div>
     );
 }
