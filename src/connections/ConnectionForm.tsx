@@ -292,11 +292,7 @@ export default function ConnectionForm({ id, state, setState }: TabProps<Connect
                                         <FileRow
                                             label="Authority"
                                             title="Choose the authority's certificate"
-                                            value={
-                                                draft.authorities?.startsWith("-----")
-                                                    ? "One that you have trusted"
-                                                    : draft.authorities
-                                            }
+                                            value={draft.authorities?.startsWith("-----") ? "One that you have trusted" : draft.authorities}
                                             readOnly={draft.authorities?.startsWith("-----")}
                                             placeholder="This computer's own"
                                             hint={

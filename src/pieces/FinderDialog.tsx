@@ -10,6 +10,8 @@ export interface FinderEntry {
     label: string;
     icon?: IconName;
     keys?: string;
+    /** Shown at the end, but not searched. */
+    note?: ReactNode;
     run: () => void;
 }
 
@@ -83,6 +85,7 @@ export function FinderList({ label, hint, entries, choose }: FinderListProps): R
                     >
                         {item.icon && <Icon name={item.icon} />}
                         <span>{marked(item.label, marks)}</span>
+                        {item.note}
                         {item.keys && <kbd>{item.keys}</kbd>}
                     </div>
                 ))}

@@ -252,7 +252,9 @@ export function Tree<Item extends TreeNode>({
                     );
                 })}
             </div>
-            {rows.length === 0 && wanted !== "" && <p className="side-hint">Nothing loaded here matches "{wanted}". Open what should be searched first.</p>}
+            {rows.length === 0 && wanted !== "" && (
+                <p className="side-hint">Nothing loaded here matches "{wanted}". Open what should be searched first.</p>
+            )}
         </div>
     );
 }

@@ -1,6 +1,7 @@
 import { Dialog } from "radix-ui";
 import type { ReactNode } from "react";
 import { FinderDialog, FinderList, type FinderEntry } from "../pieces/FinderDialog.tsx";
+import { Guard } from "../pieces/Guard.tsx";
 import { useAppStore } from "../stores/appStore.ts";
 import { activateTab, renameTab, titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
@@ -9,6 +10,7 @@ import { commandsNow } from "./commands.ts";
 import { shownKeys } from "./keys.ts";
 import { newTabCommands } from "./newTabs.ts";
 import { themeModes } from "./themeModes.ts";
+import { TabSigns } from "./TabSigns.tsx";
 import { closeList, useOpenList, type ListId } from "./lists.ts";
 
 const commandEntries = (): FinderEntry[] => [
@@ -30,6 +32,11 @@ const tabEntries = (): FinderEntry[] =>
             id: tab.id,
             label: titleOf(tab),
             icon: restored.kind ? restored.kind.icon : undefined,
+            note: restored.kind && (
+                <Guard instead={() => null}>
+                    <TabSigns id={tab.id} restored={restored} />
+                </Guard>
+            ),
             run: () => activateTab(tab.id),
         };
     });

@@ -4,16 +4,15 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { Guard } from "../pieces/Guard.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, openMenu } from "../pieces/menus.tsx";
-import { EngineSign, Mark } from "../pieces/Signs.tsx";
 import { restartAsNewer, useUpdateReady } from "../shell/index.ts";
 import { activateTab, moveTab, titleOf, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
-import { prepareTab, restoredTab, type RestoredTab } from "../tabs/restoredTab.ts";
-import type { TabKind } from "../tabs/tabKind.ts";
+import { prepareTab, restoredTab } from "../tabs/restoredTab.ts";
 import { commandEntries } from "./commandEntries.ts";
 import { closeWithQuestion, hintOf } from "./commands.ts";
 import { dragTab } from "./dragTab.ts";
 import { openList } from "./lists.ts";
 import { newTabEntries } from "./newTabs.ts";
+import { TabSigns } from "./TabSigns.tsx";
 import { ThemeMenu } from "./ThemeMenu.tsx";
 
 const middleButton = 1;
@@ -22,18 +21,6 @@ const middleButton = 1;
 const keepFocus = (event: MouseEvent): void => event.preventDefault();
 
 const tabCommands = ["renameTab", "moveTabLeft", "moveTabRight", null, "closeTab", "closeOthers", "reopenTab"] as const;
-
-/** The second line of a tab: its connection or folder, and its state. */
-function Signs({ id, restored }: { id: string; restored: RestoredTab & { kind: TabKind<unknown> } }): ReactNode {
-    const { engine, place, isConnected, mark } = restored.kind.useSigns(id, restored.state);
-    return (
-        <small>
-            {engine && <EngineSign engine={engine} isConnected={isConnected} />}
-            <span>{place}</span>
-            {mark && <Mark kind={mark} />}
-        </small>
-    );
-}
 
 function TabHandle({ tab, active }: { tab: Tab; active: boolean }): ReactNode {
     const handle = useRef<HTMLDivElement>(null);
@@ -65,7 +52,7 @@ function TabHandle({ tab, active }: { tab: Tab; active: boolean }): ReactNode {
                     <span>{title}</span>
                     {restored.kind && (
                         <Guard instead={() => null}>
-                            <Signs id={tab.id} restored={restored} />
+                            <TabSigns id={tab.id} restored={restored} />
                         </Guard>
                     )}
                 </span>
