@@ -8,6 +8,9 @@ import { catalogQuery } from "./catalogQuery.ts";
  */
 export const withZeroDates = "SET SESSION sql_mode = REPLACE(REPLACE(@@sql_mode, 'NO_ZERO_IN_DATE', ''), 'NO_ZERO_DATE', '')";
 
+/** Otherwise, MySQL 8 returns sizes and numbers of rows that may be a day old. Other servers refuse this, but don't need it. */
+export const freshStatistics = "set session information_schema_stats_expiry = 0";
+
 /**
  * A name from the catalog that can be in one column with names of other kinds. If MySQL ignores the case of table names, as on Windows, they
  * have a collation of their own, and a UNION would fail.

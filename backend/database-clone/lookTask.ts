@@ -8,6 +8,7 @@ import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { unwrittenObjects } from "../ddl/unwrittenObjects.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
+import { freshStatistics } from "../mysqlQueries.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
@@ -36,6 +37,9 @@ async function readSizes(engine: EngineId, ask: AskRows, tables: readonly Table[
             sizes.set(keyOf("", name), { rows: Number(rows) });
         }
         return sizes;
+    }
+    if (engine === "mysql") {
+        await ask({ text: freshStatistics }).catch(() => {});
     }
     const text = sizeQueries[engine];
     const rows = text ? await ask({ text }) : [];

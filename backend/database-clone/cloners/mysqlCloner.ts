@@ -9,6 +9,7 @@ import { isActiveEvent, pausedText } from "../pausedEvents.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
 import type { Cell, ResultColumn } from "../../sessions/engineSession.ts";
 import { makeMysqlDatabase } from "../newDatabase.ts";
+import { freshStatistics } from "../../mysqlQueries.ts";
 import { historyColumns } from "../../metaInfo/mysqlHistory.ts";
 import { mysqlRights } from "./mysqlRights.ts";
 
@@ -96,8 +97,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
 
     /** Deleted rows have used up numbers, too. */
     async function countOn(tables: readonly string[]): Promise<string[]> {
-        // Otherwise MySQL would return statistics that may be a day old.
-        await original.ask({ text: "set session information_schema_stats_expiry = 0" }).catch(() => {});
+        await original.ask({ text: freshStatistics }).catch(() => {});
         const counts = await original.ask({
             text: "select table_name, auto_increment from information_schema.tables where table_schema = database() and auto_increment > 1",
         });

@@ -1,5 +1,6 @@
 import { accountInSql } from "../../../language/sqlTexts.ts";
 import { catalogQuery } from "../../catalogQuery.ts";
+import { freshStatistics } from "../../mysqlQueries.ts";
 import type { StatementError } from "../../sessions/backendSession.ts";
 import {
     namedRows,
@@ -129,8 +130,7 @@ export const mysqlPerformance: PerformanceProvider = {
         const { Uptime: uptime = 0 } = await namedRows("show global status like 'Uptime'")(ask);
         const startedAt = clock - uptime * 1000;
         if (!isMariadb && version >= 80_000) {
-            // Otherwise the sizes may be a day old. A read-only session may refuse this.
-            await ask("set session information_schema_stats_expiry = 0").catch(() => {});
+            await ask(freshStatistics).catch(() => {});
         }
         const isNewName = version >= (isMariadb ? 100_501 : 80_022);
         const grant = (right: string, text: string): Problem => ({ text, mend: `GRANT ${right} TO ${user};` });
