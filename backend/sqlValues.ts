@@ -55,7 +55,13 @@ function oracleTime(text: string, kind: ValueKind): string {
  * In a `datetime`, SQL Server may read 2027-01-02 as 1 February, depending on the login's language. Only a complete time with a "T" always has
  * the same meaning.
  */
-const mssqlTime = (text: string, kind: ValueKind): string => quotedText("mssql", kind === "date" ? text : completeTime(text, "T"));
+function mssqlTime(text: string, kind: ValueKind, type: string): string {
+    const literal = quotedText("mssql", kind === "date" ? text : completeTime(text, "T"));
+    return isTooExact(type, text) ? `cast(cast(${literal} as datetime2) as ${type})` : literal;
+}
+
+/** From a text, SQL Server's old types read at most three decimal places of a second. A datetime2 is always written with all of its places. */
+export const isTooExact = (type: string, text: string): boolean => /^(?:small)?datetime$/i.test(type) && /\.\d{4}/.test(text);
 
 /** SQL Server joins two lines if the first one ends with a backslash, even inside a literal. */
 const mssqlText = (text: string): string =>
@@ -94,7 +100,11 @@ export function valueSql(engine: EngineId, { kind, type = "" }: Pick<ResultColum
         case "time":
         case "timestamp":
         case "instant":
-            return engine === "oracle" ? oracleTime(value, kind) : engine === "mssql" ? mssqlTime(value, kind) : quotedText(engine, value);
+            return engine === "oracle"
+                ? oracleTime(value, kind)
+                : engine === "mssql"
+                  ? mssqlTime(value, kind, type)
+                  : quotedText(engine, value);
         case "spatial":
             return engine === "oracle" && isOracleShape(value) ? value : textInSql(engine, value);
         default:

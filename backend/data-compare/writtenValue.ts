@@ -72,7 +72,7 @@ export function convertedValue(engine: EngineId, column: ResultColumn, type: Can
         case "date":
         case "time":
         case "timestamp":
-            return valueSql(engine, { kind }, timeIn(engine, type, value));
+            return valueSql(engine, column, timeIn(engine, type, value));
         case "binary":
             return valueSql(engine, { kind: "binary" }, Buffer.from(value));
         default:

@@ -4,7 +4,7 @@ import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import { withZeroDates } from "../mysqlQueries.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
-import { booleanSql, isNationalText, isSqliteNumber, valueSql } from "../sqlValues.ts";
+import { booleanSql, isNationalText, isSqliteNumber, isTooExact, valueSql } from "../sqlValues.ts";
 import { refuseComma, refuseOtherNumber, refuseUnclearDay } from "./refusedValues.ts";
 import type { Placing, QueryParts, StandIn, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
@@ -278,7 +278,11 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             const parameter = `@p${numberOf(values, value)}`;
             // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
             const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");
-            return isKept ? parameter : `CONVERT(${mssqlType(type)}, ${parameter}${mssqlStyle(column)})`;
+            if (isKept) {
+                return parameter;
+            }
+            const converted = (to: string): string => `CONVERT(${to}, ${parameter}${mssqlStyle(column)})`;
+            return isTooExact(type, value) ? `CONVERT(${type}, ${converted("datetime2")})` : converted(mssqlType(type));
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
         placing: placedBy(comparableInMssql),
