@@ -322,8 +322,11 @@ class MysqlStructure {
         for (const table of this.isMariadb ? [] : tables) {
             const { text } = await this.created("table", table);
             for (const [, name, parser] of text.matchAll(/^ *FULLTEXT KEY `((?:[^`]|``)+)`.* WITH PARSER `(\w+)`/gm)) {
+                // Somebody may have just created another index.
                 const index = this.relations.get(table)?.indexes.find((own) => quote(own.name) === `\`${name}\``);
-                index!.options = { ...index!.options, "with parser": parser! };
+                if (index) {
+                    index.options = { ...index.options, "with parser": parser! };
+                }
             }
         }
     }

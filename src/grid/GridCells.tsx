@@ -101,7 +101,7 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
                 const text = textToPaste(copied.getData("text/plain"));
                 if (text === undefined) {
                     refuse("the cells are still being copied. Try again once they have been copied");
-                } else if (text === "" && (copied.types.length > 0 || !isCopiedCell(text))) {
+                } else if (text === "" && (copied.types.some((type) => type !== "text/plain") || !isCopiedCell(text))) {
                     // A picture, or nothing at all, would be pasted as NULL.
                     refuse("the clipboard has no text");
                 } else {

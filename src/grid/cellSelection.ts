@@ -106,7 +106,7 @@ export class CellSelection {
         const latest = movedRanges(this.latest ? [this.latest] : [], from, by);
         this.kept = [...movedRanges(this.kept, from, by), ...latest.slice(0, -1)];
         this.latest = latest.at(-1);
-        const moved = ({ row, column }: Place): Place => ({ row: row >= from ? row + by : row, column });
+        const moved = (place: Place): Place => (place.row >= from ? { ...place, row: place.row + by } : place);
         this.active = moved(this.active);
         this.anchor = moved(this.anchor);
     }

@@ -50,6 +50,10 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
     if (shownRows === model.shownRows) {
         checkEdition(model, edition);
     }
+    if (parts.findLast(Boolean)?.endsWith("\n")) {
+        // The last line contains only a NULL. Without a line end of its own, it wouldn't be pasted.
+        parts.push("\n");
+    }
     return parts;
 }
 

@@ -143,8 +143,15 @@ test("a value copied from one cell is pasted into one cell, whatever it contains
         model.choose({ row: row + 10, column: 2 }, "cell", "new");
         await paste(model, clipboard.replaceAll(/\r?\n/g, "\r\n"));
     }
+    // A NULL at the end of a column is pasted, too.
+    model.choose({ row: 3, column: 2 }, "cell", "new");
+    model.choose({ row: values.length, column: 2 }, "cell", "extend");
+    await copySelection(model, false);
+    model.choose({ row: 20, column: 2 }, "cell", "new");
+    await paste(model, clipboard);
     expect(await saveChanges("tab", model)).toBe(true);
     expect(sql("select note from many where id > 10 and id < 18").map(({ note }) => note)).toEqual([...values, null, "x"]);
+    expect(sql("select note from many where id > 20 and id < 25").map(({ note }) => note)).toEqual([...values.slice(3), null, "x"]);
 });
 
 test("later rows appear before new ones, and pasting after the last row leaves no empty rows", async () => {
