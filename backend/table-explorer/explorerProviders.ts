@@ -5,7 +5,7 @@ import { withZeroDates } from "../mysqlQueries.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { booleanSql, isNationalText, isSqliteNumber, isTooExact, valueSql } from "../sqlValues.ts";
-import { refuseComma, refuseOtherNumber, refuseUnclearDay } from "./refusedValues.ts";
+import { refuseComma, refuseOtherNumber, refuseUnclearTime } from "./refusedValues.ts";
 import type { Placing, QueryParts, StandIn, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 const clauses = ({ select, from, where, order }: QueryParts): string =>
@@ -156,7 +156,7 @@ function mysqlValue(column: ValueColumn, value: NonNullable<Cell>): string {
         // BIT values equal numbers, but not binary strings.
         return type.startsWith("bit") ? String(BigInt(`0x0${Buffer.from(value).toString("hex")}`)) : binaryValueSql("mysql", value);
     }
-    refuseUnclearDay(column, value);
+    refuseUnclearTime(column, value);
     if ((kind === "integer" || kind === "number" || kind === "boolean") && isPlainNumber(value)) {
         // Without the cast, the number would be compared with more digits than a float has. MySQL 5.7 doesn't know it.
         return type.startsWith("float") && !isAssigned ? `CAST(${value} AS FLOAT)` : value;
@@ -202,7 +202,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         dropsNullOrder: false,
         // The server infers the type from the column.
         value(column, value, values) {
-            refuseUnclearDay(column, value);
+            refuseUnclearTime(column, value);
             return `$${numberOf(values, typeof value === "string" ? value : `${column.kind === "binary" ? "\\x" : ""}${hexadecimal(value)}`)}`;
         },
         first: limited,
@@ -274,7 +274,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
                 return binaryValueSql("mssql", value);
             }
             refuseOtherNumber(column, value);
-            refuseUnclearDay(column, value);
+            refuseUnclearTime(column, value);
             const parameter = `@p${numberOf(values, value)}`;
             // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
             const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");
@@ -311,7 +311,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         dropsNullOrder: false,
         value(column, value, values) {
             const { type, kind, isAssigned = false } = column;
-            refuseUnclearDay(column, value);
+            refuseUnclearTime(column, value);
             // A literal equals a CHAR without its trailing spaces, while a parameter would need them.
             if (/^n?char\b/i.test(type) && !isAssigned && typeof value === "string") {
                 return quotedText("oracle", value);

@@ -112,6 +112,7 @@ test.each<[EngineId, type: string, kind: ValueKind, value: string, refused: RegE
     ["sqlite", "real", "number", "12,5", /different numbers/],
     ["mssql", "datetime", "timestamp", "01/02/2027", /different days/],
     ["mysql", "date", "date", "01/02/27", /different days/],
+    ["mysql", "time", "time", "1030", /different times/],
     ["pgsql", "date", "date", "010227", /different days/],
     ["pgsql", "date", "date", "infinity", undefined],
     ["oracle", "DATE", "timestamp", "01/02/2027", /different days/],

@@ -14,7 +14,7 @@ const number = /^\s*[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?\s*$/i;
 /** SQL Server reads 12,5 as 125 in an amount of money, "-" as 0, and 5 as true. */
 export function refuseOtherNumber({ kind }: ValueColumn, value: string): void {
     if ((kind === "integer" || kind === "number") && !number.test(value)) {
-        throw new Error(`${quoted(value)} isn't a number. Write it without a comma, as in 1234.5.`);
+        throw new Error(`${quoted(value)} isn't a number. Write only its digits and a point, as in 1234.5.`);
     }
     if (kind === "boolean" && booleanSql("mssql", value) === undefined) {
         throw new Error(`${quoted(value)} is neither true nor false. Write 1 or 0.`);
@@ -29,8 +29,14 @@ export function refuseComma({ kind, storage, isAssigned = false }: ValueColumn, 
     }
 }
 
-/** Servers read 01/02/2027 by their settings, and 10:30 or 010227 as some day in another year. */
-export function refuseUnclearDay({ kind }: ValueColumn, value: NonNullable<Cell>): void {
+/**
+ * Servers read 01/02/2027 by their settings, and 10:30 or 010227 as some day in another year. As a time of day, MySQL reads 1030 as ten
+ * minutes past midnight, and SQL Server as midnight in the year 1030.
+ */
+export function refuseUnclearTime({ kind }: ValueColumn, value: NonNullable<Cell>): void {
+    if (kind === "time" && typeof value === "string" && /^\s*\d+(?:[.,]\d+)?\s*$/.test(value)) {
+        throw new Error(`${quoted(value)} could be read as different times. Write it with a colon, as in 10:30.`);
+    }
     const isDay = kind === "date" || kind === "timestamp" || kind === "instant";
     if (isDay && typeof value === "string" && /^\s*(?:\d{1,3}(?!\d)|\d{6}(?:\d{6})?(?![\d-]))/.test(value)) {
         throw new Error(`${quoted(value)} could be read as different days. Write the year first, as in 2027-01-31.`);
