@@ -40,6 +40,9 @@ export function valueLoss(engine: EngineId, type: CanonicalType, codePage?: stri
             }
             return digits === undefined ? undefined : (text) => /:\d\d\./.test(text) && fractionOf(text) > digits;
         }
+        case "enum":
+            // MySQL would store the value with this number.
+            return (text) => /^\d+$/.test(text) && !type.values.includes(text);
         case "text":
             return codePage === undefined ? undefined : (text) => !hasLetters(codePage, text);
         default:

@@ -3,8 +3,9 @@ import type { EngineId } from "../../language/engines.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { valueLoss } from "../data-compare/valueLoss.ts";
 import { withoutNoise } from "../data-import/writtenNumbers.ts";
-import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+import type { Cell } from "../sessions/engineSession.ts";
 import { booleanSql } from "../sqlValues.ts";
+import type { ExplorerColumn } from "./requests.ts";
 import type { ValueColumn } from "./tableExplorerProvider.ts";
 
 const quoted = (value: string): string => `"${value.slice(0, 40)}${value.length > 40 ? "…" : ""}"`;
@@ -44,7 +45,8 @@ export function refuseUnclearTime({ kind }: ValueColumn, value: NonNullable<Cell
 }
 
 /** Refuses values that the column would round, cut or store with other letters. */
-export function refuseLoss(engine: EngineId, { name, type, codePage }: ResultColumn, value: string): void {
+export function refuseLoss(engine: EngineId, { name, codePage, ...column }: ExplorerColumn, value: string): void {
+    const type = column.wholeType ?? column.type;
     const canonical = engineTypes[engine].toCanonical(type);
     const loses = engine === "sqlite" ? undefined : valueLoss(engine, canonical, codePage);
     // Fractions of a second and the last digits of a float are rounded everywhere, as people expect.
@@ -55,7 +57,7 @@ export function refuseLoss(engine: EngineId, { name, type, codePage }: ResultCol
         throw new Error(
             canonical.kind === "text"
                 ? `${name} can't store all letters of ${quoted(value)}. A column of type nvarchar can.`
-                : `${name} would round or cut ${quoted(value)}, because its type is ${type}.`,
+                : `${name} can't store ${quoted(value)} unchanged, because its type is ${type}.`,
         );
     }
 }

@@ -23,6 +23,8 @@ export const fixedColumns = {
 export interface ExplorerColumn extends ResultColumn {
     /** As far as the catalog shows. */
     nullable: boolean;
+    /** The type with its list of values, which results leave out. */
+    wholeType?: string;
     /** Whether the database supplies a value if none is given. */
     hasDefault: boolean;
     /** Whether an index starts with this column, so that the server can sort by it without reading all rows. */

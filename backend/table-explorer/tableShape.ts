@@ -142,11 +142,12 @@ export function tableShape(
     const isWhole = !numbers.includes(-1);
     return {
         columns: columns.map((column): ExplorerColumn => {
-            const { nullable = true, value = { from: "nothing" } } = known.get(column.name) ?? {};
+            const { nullable = true, value = { from: "nothing" }, type } = known.get(column.name) ?? {};
             const fixed = whyFixed(engine, known.get(column.name), column.type);
             return {
                 ...column,
                 nullable,
+                ...(column.type === "enum" && type !== undefined && { wholeType: type }),
                 hasDefault: value.from !== "nothing",
                 isIndexed: indexed.has(column.name),
                 ...(fixed && { fixed }),
