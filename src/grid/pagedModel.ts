@@ -118,9 +118,10 @@ export abstract class PagedModel extends GridModel {
         } else if (name !== undefined) {
             const row = this.rowNamed(name);
             if (asked) {
-                // The field in which the user may already be typing stays over this place.
+                // The user may already be typing there. The same object as before means that it is still the cell they have chosen.
                 active.row = Math.max(0, row);
-                this.choose(active, "cell", "new");
+                this.selection.choose(active, "cell", "new");
+                this.changed();
             } else if (row >= 0 && row !== this.selection.active.row) {
                 this.selection.follow(row);
             }

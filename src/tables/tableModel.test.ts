@@ -367,7 +367,10 @@ test("the next change goes into the selected row, wherever it has moved, and int
 
     const filtering = model.filterBy(3, "> 5");
     choose(12);
+    const chosen = model.selection.active;
     await filtering;
+    // The user may already be typing there.
+    expect(model.selection.active).toBe(chosen);
     expect(await typed("after the click that ended a filter")).toEqual(['["12"]']);
     await model.filterBy(3, "> 7");
     expect(await typed("after a filter")).toEqual(['["8"]']);
