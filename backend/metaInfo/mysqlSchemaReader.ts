@@ -132,6 +132,7 @@ class MysqlStructure {
             ...[...tables, ...routines].flatMap(({ type, name }) => (kinds[type] ? showCreate(kinds[type], name) : [])),
             ...triggers.map(({ name }) => showCreate("trigger", name)),
             ...events.map(({ name }) => showCreate("event", name)),
+            ...this.tablesOfWords().map((name) => showCreate("table", name)),
         ];
         const answers = this.withDefinitions && asked.length > 0 ? await this.ask.each?.(asked) : undefined;
         answers?.forEach((rows, at) => this.texts.set(asked[at]!, rows ?? []));
@@ -316,10 +317,15 @@ class MysqlStructure {
         }
     }
 
+    /** MySQL's tables with a FULLTEXT index. */
+    private tablesOfWords(): string[] {
+        const tables = new Set(this.rows.indexes.flatMap(({ table, method }) => (method === "FULLTEXT" ? table : [])));
+        return this.isMariadb ? [] : [...tables];
+    }
+
     /** How the words of a text are found. For Chinese and Japanese, nothing would be found without it. Only the table's text shows it. */
     private async addParsers(): Promise<void> {
-        const tables = new Set(this.rows.indexes.flatMap(({ table, method }) => (method === "FULLTEXT" ? table : [])));
-        for (const table of this.isMariadb ? [] : tables) {
+        for (const table of this.tablesOfWords()) {
             const { text } = await this.created("table", table);
             for (const [, name, parser] of text.matchAll(/^ *FULLTEXT KEY `((?:[^`]|``)+)`.* WITH PARSER `(\w+)`/gm)) {
                 // Somebody may have just created another index.

@@ -295,7 +295,10 @@ const items = (price: string): TableDesign => ({
         column(price, "int", { was: "price" }),
         column("gross", "int", { was: "gross", value: { from: "expression", expression: "(`price` * 2)", stored: false } }),
     ],
-    indexes: [index("by_gross", "index", ["gross"])],
+    indexes: [
+        index("by_gross", "index", ["gross"]),
+        index("by_half", "index", [], { parts: [{ column: "(`price` / 2)", isExpression: true, descending: false, options: noOptions }] }),
+    ],
     foreignKeys: [],
     checks: [{ name: "positive", named: true, expression: "(`price` > 0)", options: noOptions }],
 });
@@ -308,6 +311,6 @@ async function renamingOn(version: string): Promise<string[]> {
 test("MySQL only renames a column if checks and computed columns that use it are recreated", async () => {
     expect(await renamingOn("10.11.6-MariaDB")).toEqual(["ALTER TABLE items RENAME COLUMN price TO cost"]);
     expect(await renamingOn("8.0.36")).toEqual([
-        `ALTER TABLE items DROP CONSTRAINT positive, DROP INDEX by_gross, DROP COLUMN gross, RENAME COLUMN price TO cost, ${"ADD COLUMN gross int GENERATED ALWAYS AS (`cost` * 2) VIRTUAL, ADD KEY by_gross (gross), ADD CONSTRAINT positive CHECK (`cost` > 0)"}`,
+        `ALTER TABLE items DROP CONSTRAINT positive, DROP INDEX by_half, DROP INDEX by_gross, DROP COLUMN gross, RENAME COLUMN price TO cost, ${"ADD COLUMN gross int GENERATED ALWAYS AS (`cost` * 2) VIRTUAL, ADD KEY by_half ((`cost` / 2)), ADD KEY by_gross (gross), ADD CONSTRAINT positive CHECK (`cost` > 0)"}`,
     ]);
 });

@@ -3,6 +3,7 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { specialParts } from "../ddl/mysqlSpecialParts.ts";
 import { mysqlTableDdl, tableSettings } from "../ddl/mysqlTableDdl.ts";
 import type { Column, Index } from "../metaInfo/schemaModel.ts";
+import { mentions } from "./columnsInSql.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
 import { droppedColumnLoss, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
@@ -92,14 +93,29 @@ const shownOptions = ({ options: { ignored: _ignored, invisible: _invisible, ...
 const dropIndex = ({ role, name: called }: Index): string => (role === "primary key" ? "DROP PRIMARY KEY" : `DROP INDEX ${name(called)}`);
 
 /**
+ * Recreates what the server can't change. MySQL refuses to rename a column while an expression of the table uses it. MariaDB renames it there,
+ * too.
+ */
+function withExpressionsMadeAnew(found: TableChanges, renamed: readonly string[]): TableChanges {
+    const { dropped, added, ...indexes } = found.indexes;
+    const known = new Set([...added, ...indexes.renamed.map(({ part }) => part)]);
+    const usesRenamed = ({ parts }: Index): boolean =>
+        parts.some(({ isExpression, column }) => isExpression && renamed.some((other) => mentions("mysql", column, other)));
+    const again = found.after.indexes.filter((index) => usesRenamed(index) && !known.has(index));
+    const changes = withColumnsMadeAnew(
+        { ...found, indexes: { ...indexes, dropped: [...dropped, ...again], added: [...added, ...again] } },
+        (change) => mustBeRecreated(change) || computesFrom("mysql", change, renamed),
+    );
+    return { ...changes, checks: withPartsMadeAnew(changes, renamed).checks };
+}
+
+/**
  * Combines everything possible into one ALTER TABLE. The server commits each statement, so these changes are made together or not at all.
  */
 export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer): Promise<DesignStep[]> {
     const [[version] = []] = found.columnNames.length > 0 ? await ask({ text: "select version()" }) : [];
-    // MariaDB also renames columns in expressions. MySQL refuses to rename a column while a check or another column uses it.
     const renamed = /mariadb/i.test(String(version)) ? [] : found.columnNames.map(({ to }) => to);
-    const anew = withColumnsMadeAnew(found, (change) => mustBeRecreated(change) || computesFrom("mysql", change, renamed));
-    const changes = { ...anew, checks: withPartsMadeAnew(anew, renamed).checks };
+    const changes = withExpressionsMadeAnew(found, renamed);
     const { before, after, indexes, checks, foreignKeys } = changes;
     const path = pathInSql("mysql", before.schema, before.name);
     const clauses: Clause[] = [];
