@@ -101,15 +101,20 @@ const endsBracket = /^(?:BEGIN|DECLARE|EXEC|EXECUTE|IF|PRINT|RETURN|WHILE)$/;
  * Closes each open bracket before the next statement. Otherwise, it would hide all statements after it. Only PostgreSQL has statements in
  * parentheses, in its rules.
  */
-function withClosedBrackets(words: readonly Word[], engine: EngineId): Word[] {
+function withClosedBrackets(words: readonly Word[], engine: EngineId): readonly Word[] {
+    const endsAt = (index: number): boolean => {
+        const { key } = words[index]!;
+        return key === ";" ? engine !== "pgsql" : engine === "mssql" && endsBracket.test(key) && words[index + 1]?.key !== "AS";
+    };
+    if (!words.some((word, index) => word.depth > 0 && endsAt(index))) {
+        return words;
+    }
     const closed: Word[] = [];
     let depth = 0;
     for (const [index, word] of words.entries()) {
-        const isEnd =
-            (word.key === ";" && engine !== "pgsql")
-            || (engine === "mssql" && endsBracket.test(word.key) && words[index + 1]?.key !== "AS");
+        const outer = endsAt(index) ? 0 : depth;
         const { end } = words[index - 1] ?? word;
-        while (depth > (isEnd ? 0 : depth)) {
+        while (depth > outer) {
             depth -= 1;
             closed.push({ kind: "sign", key: ")", content: ")", start: end, end, depth });
         }

@@ -206,7 +206,8 @@ function pastCondition(words: readonly Word[], first: number): number {
         const begins =
             (key === "WITH" && /^(?:AS|\()$/.test(keyAt(words, at + 2)))
             || (mayBegin(words, at) && (key !== "UPDATE" || keyAt(words, at + 1) !== "("));
-        if (cases === 0 && begins) {
+        // In `IF a = 1 THEN SET @b = 1 END`, no statement was found.
+        if (cases === 0 && (begins || key === "END")) {
             return at;
         }
         cases += key === "CASE" ? 1 : key === "END" ? -1 : 0;
