@@ -85,9 +85,10 @@ const tables: Record<"mssql" | "oracle", Table> = {
 };
 
 const counted: string[] = [];
-/** For these plans, the server is only asked for the name of a default's constraint. */
+/** For these plans, the server is only asked for the name of a default's constraint, and for foreign keys that refer to a unique key. */
 const server: PlanServer = {
-    ask: async () => [["DF__Fax__1"]],
+    ask: async ({ text, parameters }) =>
+        text.includes("default_constraints") ? [["DF__Fax__1"]] : parameters?.[1] === "UQ_Phone" ? [["Calls", "FK_Calls"]] : [],
     async count(query) {
         counted.push(query);
         return 318;
@@ -190,6 +191,7 @@ const cases: Case[] = [
     [
         "mssql",
         (design) => {
+            design.indexes = design.indexes.filter(({ name }) => name !== "UQ_Phone");
             design.indexes.push(
                 index("IX_Store", "index", ["Group", "Limit"], { options: { using: "nonclustered columnstore" } }),
                 index("IX_Order", "index", ["Group"], { options: { using: "clustered" } }),
@@ -197,6 +199,7 @@ const cases: Case[] = [
         },
         `
             ALTER TABLE dbo.Customer DROP CONSTRAINT PK_Customer
+            ALTER TABLE dbo.Customer DROP CONSTRAINT UQ_Phone -- fails: Calls refers to this key. Drop its foreign key FK_Calls first, and create it again afterwards, with columns of the same type.
             ALTER TABLE dbo.Customer ADD CONSTRAINT PK_Customer PRIMARY KEY NONCLUSTERED (Id) -- fails: 318 values of Id occur in several rows.
             CREATE NONCLUSTERED COLUMNSTORE INDEX IX_Store ON dbo.Customer ([Group], [Limit])
             CREATE CLUSTERED INDEX IX_Order ON dbo.Customer ([Group])`,

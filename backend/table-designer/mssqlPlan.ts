@@ -19,6 +19,11 @@ const text = (value: string): string => textInSql("mssql", value);
 const defaultConstraint = `SELECT dc.name FROM sys.default_constraints AS dc JOIN sys.columns AS c ON c.object_id = dc.parent_object_id
     AND c.column_id = dc.parent_column_id WHERE dc.parent_object_id = OBJECT_ID(@p1) AND c.name = @p2`;
 
+/** The foreign keys of other tables that refer to a key. */
+const referringKeys = `SELECT OBJECT_NAME(f.parent_object_id), f.name FROM sys.foreign_keys AS f JOIN sys.indexes AS i
+    ON i.object_id = f.referenced_object_id AND i.index_id = f.key_index_id
+    WHERE f.referenced_object_id = OBJECT_ID(@p1) AND f.parent_object_id <> f.referenced_object_id AND i.name = @p2`;
+
 const baseType = (type: string): string => type.replace(/\(.*/, "");
 
 /** A computed column can't be changed, only dropped and recreated. */
@@ -138,7 +143,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
             value.from === "expression" ? [{ called: column, expression: value.expression }] : [],
         ),
     ];
-    return alterSteps(
+    const steps = await alterSteps(
         "mssql",
         changes,
         {
@@ -175,4 +180,13 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
         },
         server,
     );
+    // A comparison of structures moves the foreign keys of other tables itself.
+    for (const key of server.isOnlyTable ? [] : changes.indexes.dropped.filter(isKey)) {
+        const [[table, foreignKey] = []] = await ask({ text: referringKeys, parameters: [old, key.name] });
+        const step = steps.find(({ does, about }) => does === "drop" && about === key.name);
+        if (step && foreignKey !== undefined) {
+            step.fails = `${String(table)} refers to this key. Drop its foreign key ${String(foreignKey)} first, and create it again afterwards, with columns of the same type.`;
+        }
+    }
+    return steps;
 }
