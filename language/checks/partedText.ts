@@ -219,9 +219,10 @@ export class TextParter {
             const next = parts.findIndex(({ start }) => start >= end);
             const behind = next < 0 ? parts.length : next;
             const gap = { start: parts[behind - 1]?.end ?? 0, end: parts[behind]?.start ?? before.text.length };
-            const isBetween = gap.start <= from && gap.end - gap.start < longestGap;
+            // Words next to each other can't be told apart by the position of the change.
+            const isAtBlank = /\s/.test(before.text.slice(Math.max(0, from - 1), from + 1));
+            const isBetween = isAtBlank && gap.start <= from && gap.end - gap.start < longestGap;
             if (isBetween && this.isSameCode(before.text.slice(gap.start, gap.end), text.slice(gap.start, gap.end + by))) {
-                // A word may end or begin at the change, but not both.
                 const place = /\s/.test(before.text[from - 1] ?? "") ? from - 1 : from;
                 return movedTo(before, text, place, parts.slice(0, behind), parts.slice(behind));
             }
@@ -234,9 +235,11 @@ export class TextParter {
         const codeOf = (gap: string): string => {
             let code = "";
             let at = 0;
-            for (const { start, end } of [...wordsIn(gap, this.language.engine), { start: gap.length, end: gap.length }]) {
-                const blank = gap.slice(at, start);
-                code += (blank.includes("\n") ? "\n" : blank && " ") + gap.slice(start, end);
+            // The last sign is missing if the text ends inside a comment.
+            const whole = `${gap};`;
+            for (const { start, end } of wordsIn(whole, this.language.engine)) {
+                const blank = whole.slice(at, start);
+                code += (blank.includes("\n") ? "\n" : blank && " ") + whole.slice(start, end);
                 at = end;
             }
             return code;
