@@ -1,14 +1,27 @@
 // What users type to compare a column with it, in results and in tables.
 import { isNumber, isTime } from "./result-cache/sqliteTypeEncoding.ts";
+import { typedDate } from "./typedDate.ts";
+
+interface Period {
+    from: Date;
+    /** Exclusive. */
+    to: Date;
+}
+
+const hasDay = (kind: string): boolean => ["date", "timestamp", "instant"].includes(kind);
 
 /** A year, month, day, minute or second. There is no form for an hour alone. */
 const stretch = /^(\d{4})(?:-(\d\d)(?:-(\d\d)(?:[ T](\d\d):(\d\d)(?::(\d\d))?)?)?)?$/;
 
-/** The period that a written time stands for: everything that begins with it. `to` is exclusive. Undefined for exact times and invalid dates. */
-export function writtenPeriod(text: string, kind: string): { from: Date; to: Date } | undefined {
+/**
+ * The period that a written time stands for: everything that begins with it. A time of day is on the first day of 1970. Undefined for exact
+ * times and invalid dates.
+ */
+function writtenPeriod(typed: string, kind: string): Period | undefined {
+    const text = kind === "time" ? `1970-01-01 ${typed}` : typed;
     const given = [...(stretch.exec(text) ?? [])].slice(1).flatMap((part) => (part === undefined ? [] : Number(part)));
     const isDay = given.length >= 3;
-    if (!given[0] || !["date", "timestamp", "instant"].includes(kind) || (kind === "date" && isDay)) {
+    if (!given[0] || !(hasDay(kind) || kind === "time") || (kind === "date" && isDay)) {
         return undefined;
     }
     const time = (more: 0 | 1): Date => {
@@ -22,14 +35,64 @@ export function writtenPeriod(text: string, kind: string): { from: Date; to: Dat
     return from.toISOString().startsWith(text.replace(" ", "T")) ? { from, to: time(1) } : undefined;
 }
 
-/** Without this, "< 1,5" and "< 01.02.2024" would find all rows, or none. */
-export function checkComparable(kind: string, text: string): void {
-    const isComparable = ["date", "timestamp", "instant"].includes(kind)
-        ? isTime(text) && /^\s*(?:\d+-|[-+]?inf)/i.test(text)
-        : kind === "time"
-          ? isTime(text)
-          : !["integer", "number"].includes(kind) || isNumber(text);
-    if (!isComparable) {
-        throw new Error(`"${text}" can't be compared with the values in this column. Write it in the same format.`);
+const truths: Partial<Record<string, string>> = {
+    true: "true",
+    t: "true",
+    yes: "true",
+    1: "true",
+    false: "false",
+    f: "false",
+    no: "false",
+    0: "false",
+};
+
+/** Month and day can be 0 in MySQL. */
+function isRealTime(text: string): boolean {
+    const [found, year, month, day, hour] = /^\s*(\d{4,})-(\d\d)-(\d\d)(?:[ T](\d\d))?/.exec(text) ?? [];
+    const lastDay = new Date(Date.UTC(2000 + (Number(year) % 400), Number(month), 0)).getUTCDate();
+    return !found || (Number(month) <= 12 && Number(day) <= lastDay && Number(hour ?? 0) <= 24);
+}
+
+function isComparable(kind: string, text: string): boolean {
+    switch (kind) {
+        case "date":
+        case "timestamp":
+        case "instant":
+            return isTime(text) && /^\s*(?:\d+-|[-+]?inf)/i.test(text) && isRealTime(text) && !(kind === "date" && text.includes(":"));
+        case "time":
+            return isTime(text);
+        case "integer":
+            // "1.000" could mean a thousand.
+            return isNumber(text) && !text.includes(".");
+        case "number":
+            return isNumber(text);
+        case "boolean":
+            return text in truths;
+        case "money":
+            return /\d/.test(text);
+        default:
+            return true;
     }
+}
+
+/** SQLite compares texts with texts, and sorts them after all numbers. So `< 1,5` and `> 01.02.2024` would find all rows there. */
+const isMisread = (kind: string, text: string): boolean =>
+    hasDay(kind)
+        ? !/^\s*\d{4}/.test(text)
+        : kind === "time"
+          ? !isTime(text)
+          : (kind === "integer" || kind === "number") && /^\s*[-+]?[\d.]*,\d/.test(text);
+
+/**
+ * Reads what a user typed to compare a column with it. Throws an error for anything in another format, since the filter would find all rows or
+ * none. In SQLite, a column may contain any text.
+ */
+export function comparedValue(kind: string, typed: string, isEqual: boolean, holdsAnyText = false): { text: string; period?: Period } {
+    const date = typedDate(undefined, kind, typed);
+    const text = kind === "boolean" ? (truths[date.trim().toLowerCase()] ?? date) : date;
+    const period = writtenPeriod(text.trim(), kind);
+    if (!period && (holdsAnyText ? !isEqual && isMisread(kind, text) : !isComparable(kind, text))) {
+        throw new Error(`"${text.slice(0, 40)}" can't be compared with the values in this column. Write it in the same format.`);
+    }
+    return { text, ...(period && { period }) };
 }

@@ -14,10 +14,12 @@ export interface ArrangementOrder {
     kinds: SortKind[];
     order: Order[];
     filters: Filter[];
+    /** Whether a column may contain any text, whatever its type. */
+    holdsAnyText?: boolean;
 }
 
 /** Returns the number of rows. */
-export function arrangeRows({ result, arrangement, kinds, order, filters }: ArrangementOrder): number {
+export function arrangeRows({ result, arrangement, kinds, order, filters, holdsAnyText }: ArrangementOrder): number {
     const database = new DatabaseSync(arrangement, { timeout: patience, returnArrays: true });
     addSortKeys(database);
     database.exec("pragma synchronous=off; pragma journal_mode=off; pragma cache_size=-64000; pragma threads=4");
@@ -26,7 +28,9 @@ export function arrangeRows({ result, arrangement, kinds, order, filters }: Arra
     const all = kinds.map((_, column) => column);
     const conditions = filters.map((filter) => {
         const found = anyOf(
-            (filter.column === undefined ? all : [filter.column]).map((column) => condition(valueOf(column), kinds[column]!, filter)),
+            (filter.column === undefined ? all : [filter.column]).map((column) =>
+                condition(valueOf(column), kinds[column]!, filter, holdsAnyText),
+            ),
         );
         return `${filter.not ? "not " : ""}coalesce(${found}, false)`;
     });

@@ -92,9 +92,11 @@ test("rows are sorted and filtered by the meaning of their values", async () => 
         [{ column: 2, is: "more", value: "2024-03-01 09:45" }, ["Zoë", "a"]],
         [{ column: 2, is: "equal", value: "2024-03-01 10:00:00" }, ["Zoë"]],
         [{ column: 2, is: "equal", value: "2024-03" }, ["Zoë", "anna", "b"]],
+        [{ column: 2, is: "less", value: "1.3.2024" }, ["Bert 100%"]],
         [{ column: 2, is: "more", value: "2024" }, ["a"]],
         [{ column: 3, is: "contained", value: "FF" }, ["anna", "Ärne"]],
         [{ column: 3, is: "more", value: "0x00" }, ["anna", "Ärne"]],
+        [{ column: 3, is: "equal", value: "00 ff" }, ["anna"]],
         [{ column: 3, is: "less", value: "ff" }, ["anna", "Bert 100%"]],
         [{ is: "contained", value: "ff" }, ["anna", "Ärne"]],
         [{ is: "contained", value: "'; drop table r0; --" }, []],
@@ -158,11 +160,12 @@ test("only the latest arrangement is kept, and it is removed with the result", a
     // All rows would match if these were compared as texts or numbers.
     for (const [column, value] of [
         [0, "1,5"],
-        [2, "01.03.2024"],
+        [2, "03/01/2024"],
         [2, "20240301"],
         [2, "10:30"],
     ] as const) {
         await expect(arrange([], [{ column, is: "less", value }])).rejects.toThrow("in the same format");
+        await expect(arrange([], [{ column, is: "equal", not: true, value }])).rejects.toThrow("in the same format");
     }
     expect(await arrange([])).toEqual({ id: "people", rows: people.length });
     await arrange([{ column: 1 }]);

@@ -135,10 +135,10 @@ export function createResultStore(processes: Processes, folder: () => string): R
             }
             const newId = `${ofId}~${++arrangements}`;
             const arrangement = { path: join(folder(), newId), of: ofId };
-            const kinds = columns.map(sortKindOf);
+            const wanted = { kinds: columns.map(sortKindOf), order, filters, holdsAnyText: engine === "sqlite" };
             try {
                 const found = await whileKept(ofId, () =>
-                    doJob(processes, "arrangement", { result: path, arrangement: arrangement.path, kinds, order, filters }, signal),
+                    doJob(processes, "arrangement", { result: path, arrangement: arrangement.path, ...wanted }, signal),
                 );
                 // The job may have been done before it was told to stop.
                 signal.throwIfAborted();

@@ -1,8 +1,9 @@
 // Creates SQL conditions for a result's rows. The result's file is attached as `result`.
 import type { DatabaseSyncInstance } from "@photostructure/sqlite";
 import { quotedText } from "../../language/sqlTexts.ts";
-import { checkComparable, writtenPeriod } from "../comparedValues.ts";
+import { comparedValue } from "../comparedValues.ts";
 import type { Filter } from "../sessions/requests.ts";
+import { columnValue, searchedDigits } from "../table-explorer/columnValue.ts";
 import { hasOffset, sortKeys, timeKey, type SortKind } from "./sqliteTypeEncoding.ts";
 
 const literal = (text: string): string => quotedText("sqlite", text);
@@ -18,45 +19,46 @@ export function anyOf(conditions: string[]): string {
 
 /** SQLite's own function returns an empty text for NULL. */
 const hex = (value: string): string => `iif(${value} is null, null, hex(${value}))`;
-/** Users type bytes as hexadecimal digits. */
-const digits = (typed: string): string => literal(typed.toUpperCase().replace(/^0X/, ""));
 
 const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
 
 /** The key of a moment. After the year 9999, JavaScript writes a plus sign and more zeros. */
 const momentKey = (time: Date): string => literal(timeKey(time.toISOString().replace(/^\+0*/, "")));
 
-export function condition(value: string, kind: SortKind, { is, value: wanted = "" }: Filter): string {
+export function condition(value: string, kind: SortKind, { is, value: typed = "" }: Filter, holdsAnyText = false): string {
     const { exact } = sortKeys[kind];
     if (is === "null") {
         return `${value} is null`;
     }
     if (is === "contained") {
         if (exact === "") {
-            return `instr(${hex(value)}, ${digits(wanted)})`;
+            return `instr(${hex(value)}, ${literal(searchedDigits(typed).toUpperCase())})`;
         }
-        const folded = `instr(text_fold(${value}), text_fold(${literal(wanted)}))`;
-        return hasPlainLetters(wanted)
-            ? `(${value} like ${literal(`%${wanted.replaceAll(/[%_\\]/g, String.raw`\$&`)}%`)} escape '\\' or (${value} glob '*[^ -~]*' and ${folded}))`
+        const folded = `instr(text_fold(${value}), text_fold(${literal(typed)}))`;
+        return hasPlainLetters(typed)
+            ? `(${value} like ${literal(`%${typed.replaceAll(/[%_\\]/g, String.raw`\$&`)}%`)} escape '\\' or (${value} glob '*[^ -~]*' and ${folded}))`
             : folded;
     }
     const sign = { equal: "=", less: "<", more: ">" }[is];
     if (exact === "") {
-        return `${hex(value)} ${sign} ${digits(wanted)}`;
+        return `${value} ${sign} x'${Buffer.from(columnValue({ type: "", kind: "binary" }, typed)).toString("hex")}'`;
+    }
+    const { text: wanted, period } = comparedValue(kind, typed, is === "equal", holdsAnyText);
+    if (holdsAnyText && is === "equal" && wanted !== typed) {
+        return `(${value} = ${literal(typed)} or ${condition(value, kind, { is, value: wanted }, true)})`;
+    }
+    if (kind === "boolean" && !holdsAnyText) {
+        return `(lower(${value}) in ('true', '1')) ${sign} ${wanted === "true" ? 1 : 0}`;
     }
     if (exact === "text_key") {
         // CHAR columns fill their texts up with spaces, which servers ignore when they compare.
         const text = wanted.endsWith(" ") ? value : `rtrim(${value})`;
         return `text_fold(${text}) ${sign} text_fold(${literal(wanted)})`;
     }
-    const period = writtenPeriod(wanted, kind);
     if (period) {
         const key = `shown_time_key(${value})`;
         const [from, to] = [momentKey(period.from), momentKey(period.to)];
         return { equal: `(${key} >= ${from} and ${key} < ${to})`, less: `${key} < ${from}`, more: `${key} >= ${to}` }[is];
-    }
-    if (is !== "equal") {
-        checkComparable(kind, wanted);
     }
     // Without an offset, users mean the time that they see.
     const key = exact === "time_key" && !hasOffset(wanted) ? "shown_time_key" : exact;

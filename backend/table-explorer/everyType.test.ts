@@ -197,7 +197,7 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
                 idsOf(known),
             );
             for (const value of new Set(all.map((row) => row[at + 1]!))) {
-                const filtered = async (is: "equal" | "less" | "more", not: boolean): Promise<(string | null)[]> =>
+                const filtered = async (is: "equal" | "less" | "more" | "contained", not: boolean): Promise<(string | null)[]> =>
                     idsOf(await read([0], { filters: [{ column, is, not, value: value! }] }, 1000));
                 // A zero character is shown as a sign.
                 if (value === null || value.length >= 500 || value.includes("\u2400")) {
@@ -208,6 +208,14 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
                 check(
                     `${what} = ${value}`,
                     shown.filter((id) => !equal.includes(id)),
+                    [],
+                );
+                const containing = await filtered("contained", false);
+                // In a text, SQLite writes the largest numbers in another way.
+                const isOther = engine === "sqlite" && /^(?:Infinity|\d{20}\.0)$/.test(value);
+                check(
+                    `${what} contains ${value}`,
+                    shown.filter((id) => !isOther && !containing.includes(id)),
                     [],
                 );
                 const parts = [...less, ...equal, ...more].map(Number).toSorted((one, other) => one - other);

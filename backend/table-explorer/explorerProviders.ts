@@ -210,7 +210,8 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         beginning: (name, { type }, letters) => (longPgsqlText.test(type) ? `left(${name}::text, ${letters})` : undefined),
         asShown: asPgsqlText,
         hasLaterYears: true,
-        textOf: (name, { kind }) => (kind === "text" ? name : `${name}::text`),
+        // The other types that are texts to the grid, such as uuid and inet, can't be compared with a pattern.
+        textOf: (name, { type }) => (/^(?:text|character)\b/.test(type) ? name : `${name}::text`),
         like: (text, pattern) => `${text} ILIKE ${pattern} ESCAPE '!'`,
         begin: "BEGIN",
         lostSession: {
@@ -230,8 +231,13 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         byWholeKeys: mysqlByWholeKeys,
         beginning: (name, { type }, letters) => (longMysqlText.test(type) ? `LEFT(${name}, ${letters})` : undefined),
         asShown: mysqlAsShown,
-        convertsAnyText: true,
-        textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),
+        textOf(name, { type, kind }) {
+            const isBit = type.startsWith("bit");
+            if (kind === "binary" || kind === "spatial") {
+                return `HEX(${isBit ? `CAST(${name} AS BINARY)` : name})`;
+            }
+            return kind === "text" ? name : `CAST(${name}${isBit ? " + 0" : ""} AS CHAR)`;
+        },
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
         reads: withZeroDates,
         // Also keeps a 0 that the user enters, instead of replacing it with the next number.
@@ -246,12 +252,12 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         dropsNullOrder: false,
         value: sqliteValue,
         first: limited,
-        textOf: (name) => name,
+        textOf: (name) => `CASE WHEN typeof(${name}) = 'blob' THEN hex(${name}) ELSE ${name} END`,
         uncut,
         // Any column may contain long texts.
         beginning: (name, _, letters) =>
             `CASE WHEN typeof(${name}) = 'text' AND substr(${name}, ${letters + 1}, 1) <> '' THEN substr(${name}, 1, ${letters}) ELSE ${uncut(name)} END`,
-        hasTimesAsTexts: true,
+        holdsAnyText: true,
         foldsOnlyAscii: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
         foreignKeys: {

@@ -1,5 +1,5 @@
-import { checkComparable, writtenPeriod } from "../comparedValues.ts";
-import { columnValue } from "./columnValue.ts";
+import { comparedValue } from "../comparedValues.ts";
+import { columnValue, searchedDigits } from "./columnValue.ts";
 import type { ColumnFilter } from "./queryBuilder/tableQuery.ts";
 import type { ExplorerColumn } from "./requests.ts";
 import type { StatementValues, TableExplorerProvider } from "./tableExplorerProvider.ts";
@@ -11,16 +11,19 @@ interface Moments {
 }
 
 /** The limits of the period that a written time stands for, as the engine writes them. */
-function momentsOf(provider: TableExplorerProvider, text: string, kind: string): Moments | undefined {
-    const period = writtenPeriod(text, kind);
+function momentsOf(provider: TableExplorerProvider, { text, period }: ReturnType<typeof comparedValue>, kind: string): Moments | undefined {
     const isDate = kind === "date";
     const written = (time: Date): string | undefined => {
         const whole = time.toISOString();
+        if (kind === "time") {
+            // Not every server has a time of 24:00.
+            return whole.startsWith("1970-01-02") ? undefined : whole.slice(11, provider.holdsAnyText ? 11 + text.trim().length : 19);
+        }
         if (whole.startsWith("+")) {
             return provider.hasLaterYears ? `${whole.slice(2, isDate ? 12 : 21).replace("T", " ")}` : undefined;
         }
         // If times are stored as texts, a time without seconds sorts before the same one with seconds. A year alone would be a number.
-        const length = provider.hasTimesAsTexts ? Math.max(5, text.length) : isDate ? 10 : 19;
+        const length = provider.holdsAnyText ? Math.max(5, text.trim().length) : isDate ? 10 : 19;
         return whole.slice(0, length).replace("T", text.includes("T") ? "T" : " ");
     };
     return period && { from: written(period.from)!, to: written(period.to) };
@@ -51,7 +54,8 @@ export function filterSql(
         case "null":
             return `${name} IS ${not ? "NOT " : ""}NULL`;
         case "contained": {
-            const spellings = provider.foldsOnlyAscii ? spellingsOf(value) : [value];
+            const part = column.kind === "binary" ? searchedDigits(value) : value;
+            const spellings = provider.foldsOnlyAscii ? spellingsOf(part) : [part];
             const like = spellings
                 .map((text) => {
                     const pattern = provider.value({ type: "text", kind: "text" }, `%${escaped(provider, text)}%`, values);
@@ -63,7 +67,12 @@ export function filterSql(
         case "equal":
         case "less":
         case "more": {
-            const moments = momentsOf(provider, value.trim(), column.kind);
+            const compared = comparedValue(column.kind, value, is === "equal", provider.holdsAnyText);
+            if (provider.holdsAnyText && is === "equal" && compared.text !== value) {
+                const asDate = filterSql(provider, name, column, { column: "", is, not, value: compared.text }, values);
+                return `(${name} IS ${not ? "NOT " : ""}${write(value)} ${not ? "AND" : "OR"} ${asDate})`;
+            }
+            const moments = momentsOf(provider, compared, column.kind);
             if (moments) {
                 const { from, to } = moments;
                 const inside = (): string => `${name} >= ${write(from)}`;
@@ -79,13 +88,10 @@ export function filterSql(
                         return not ? notBehind() : behind();
                 }
             }
-            if (provider.convertsAnyText) {
-                checkComparable(column.kind, value);
-            }
             const shown = provider.asShown?.(name, column) ?? { name, column };
             const sign = { equal: not ? "<>" : "=", less: not ? ">=" : "<", more: not ? "<=" : ">" }[is];
-            const compared = `${shown.name} ${sign} ${provider.value(shown.column, columnValue(shown.column, value), values)}`;
-            return orNull ? `(${compared}${orNull})` : compared;
+            const condition = `${shown.name} ${sign} ${provider.value(shown.column, columnValue(shown.column, compared.text), values)}`;
+            return orNull ? `(${condition}${orNull})` : condition;
         }
     }
 }

@@ -62,10 +62,8 @@ export interface TableExplorerProvider {
     textOf(name: string, column: ResultColumn): string;
     /** Whether LIKE ignores case only for ASCII letters. */
     foldsOnlyAscii?: boolean;
-    /** Whether the server compares any text with numbers and times, by whatever it begins with: 1,5 as 1, and "abc" as 0. */
-    convertsAnyText?: boolean;
-    /** Whether times are stored as texts. */
-    hasTimesAsTexts?: boolean;
+    /** Whether every column may contain any text. Times are always texts there. */
+    holdsAnyText?: boolean;
     /** Whether years after 9999 are supported. */
     hasLaterYears?: boolean;
     /** Whether a bracket in a LIKE pattern starts a set of characters. */

@@ -17,9 +17,18 @@ test.each([
     ["<= 3", [{ column: 1, is: "more", not: true, value: "3" }, hasValue]],
     ["null", [{ column: 1, is: "null" }]],
     ["<> NULL", [hasValue]],
+    // The only value with an empty part and nothing else is the empty text.
+    ['""', [{ column: 1, is: "equal", value: "" }]],
     ['"NULL"', [{ column: 1, is: "contained", value: "NULL" }]],
     ['= ""', [{ column: 1, is: "equal", value: "" }]],
     ['= " a "', [{ column: 1, is: "equal", value: " a " }]],
 ])("%j typed above a column", (typed, filters) => {
-    expect(filtersOf(1, typed)).toEqual(filters);
+    expect(filtersOf(1, typed, "text")).toEqual(filters);
+});
+
+test("a number without a sign is a value, and in quotation marks a part of one", () => {
+    expect(["5", '"5"'].flatMap((typed) => filtersOf(1, typed, "integer"))).toEqual([
+        { column: 1, is: "equal", value: "5" },
+        { column: 1, is: "contained", value: "5" },
+    ]);
 });

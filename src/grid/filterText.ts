@@ -1,3 +1,4 @@
+import type { ValueKind } from "../../backend/sessions/engineSession.ts";
 import type { Filter } from "../../backend/sessions/requests.ts";
 import { parsePattern, type Pattern } from "../pieces/parsePattern.ts";
 
@@ -13,16 +14,23 @@ const comparisons: Record<NonNullable<Pattern["comparison"]>, Meaning> = {
     ">=": { is: "less", not: true },
 };
 
-export const FILTER_HINT = "A part of the value, or = ≠ < ≤ > ≥ with a value, or NULL";
+/** In these columns, text without a sign is a complete value. Otherwise, 5 would also find 15 and 52. */
+const measured: ReadonlySet<ValueKind> = new Set(["integer", "number", "boolean", "date", "timestamp", "instant", "time"]);
 
-/** Parses the text typed above a column: a part of its values, or a comparison. Text in quotation marks is taken literally. */
-export function filtersOf(column: number, typed: string): Filter[] {
+export const filterHint = (kind: ValueKind): string =>
+    measured.has(kind)
+        ? "A value, a part of it in quotation marks, = ≠ < ≤ > ≥ with a value, or NULL"
+        : "A part of the value, or = ≠ < ≤ > ≥ with a value, or NULL";
+
+/** Parses the text typed above a column: a value, a part of it, or a comparison. Text in quotation marks is taken literally. */
+export function filtersOf(column: number, typed: string, kind: ValueKind): Filter[] {
     const pattern = parsePattern(typed);
     if (!pattern) {
         return [];
     }
     const { comparison, value, isQuoted } = pattern;
-    const { is, not }: Meaning = comparison ? comparisons[comparison] : { is: "contained" };
+    const isWhole = value === "" || (measured.has(kind) && !isQuoted);
+    const { is, not }: Meaning = comparison ? comparisons[comparison] : { is: isWhole ? "equal" : "contained" };
     if (/^null$/i.test(value) && !isQuoted && (is === "equal" || is === "contained")) {
         return [{ column, is: "null", not }];
     }

@@ -272,10 +272,14 @@ export class GridModel {
 
     public async filterBy(column: number, typed: string): Promise<void> {
         const filters = new Map(this.wanted.filters).set(column, typed);
-        if (filtersOf(column, typed).length === 0) {
+        if (this.filtersOf(column, typed).length === 0) {
             filters.delete(column);
         }
         await this.arrange(this.wanted.order, filters);
+    }
+
+    private filtersOf(column: number, typed: string): Filter[] {
+        return filtersOf(column, typed, this.source.columns[column]!.kind);
     }
 
     public async clearFilters(): Promise<void> {
@@ -318,7 +322,7 @@ export class GridModel {
     private async arrangeAgain({ order, filters } = this.wanted): Promise<boolean> {
         const coming = { order, filters };
         this.coming = coming;
-        const wanted: Filter[] = [...filters].flatMap(([column, typed]) => filtersOf(column, typed));
+        const wanted: Filter[] = [...filters].flatMap(([column, typed]) => this.filtersOf(column, typed));
         const what = wanted.length > 0 ? "Filtering" : "Sorting";
         const number = (this.asked += 1);
         const isTaken = await this.work(

@@ -4,7 +4,7 @@ import { shownText } from "./cellText.ts";
 import type { Place } from "./cellSelection.ts";
 import { fitColumns, isNumeric, isTime, widthOfDigit, widthOfNumber } from "./columnWidths.ts";
 import type { Value } from "./copiedText.ts";
-import { FILTER_HINT } from "./filterText.ts";
+import { filterHint } from "./filterText.ts";
 import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
 import type { RowChange } from "./rowChanges.ts";
 import { shapeText } from "./shapeText.ts";
@@ -568,7 +568,7 @@ export class GridView {
                 field = document.createElement("input");
                 field.className = "field";
                 field.dataset["column"] = String(column);
-                field.dataset["hint"] = source.filterHint ?? FILTER_HINT;
+                field.dataset["hint"] = source.filterHint ?? filterHint(source.columns[column]!.kind);
                 field.ariaLabel = `Filter ${source.columns[column]!.name}`;
                 field.value = filters.get(column) ?? "";
                 make("grid-filter", "gridcell", this.filterLine).append(field);

@@ -50,9 +50,7 @@ export class TableModel extends PagedModel {
     ): TableQuery {
         const { columns } = this.shape;
         return {
-            filters: [...filters].flatMap(([column, typed]) =>
-                tableFilters(columns[column]!.name, columns[column]!.kind, typed, (value) => this.tableRows.kept(column, value)),
-            ),
+            filters: [...filters].flatMap(([column, typed]) => tableFilters(columns[column]!, typed)),
             ...(where.trim() !== "" && { where }),
             order: order.map(({ column, descending }) => ({ column: columns[column]!.name, descending })),
         };

@@ -17,7 +17,7 @@ import { counted } from "../pieces/shownTimes.ts";
 import { rowName } from "../grid/rowChanges.ts";
 import { shapeValue } from "../grid/shapeText.ts";
 import { tableRequests, until } from "./tableRequests.ts";
-import { typedDate } from "./typedDate.ts";
+import { typedDate } from "../../backend/typedDate.ts";
 
 const pageRows = 200;
 /** When reading rows again, at most this many are requested at once. */

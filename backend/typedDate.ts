@@ -1,7 +1,6 @@
-import type { ValueKind } from "../../backend/sessions/engineSession.ts";
-import type { EngineId } from "../../language/engines.ts";
+import type { EngineId } from "../language/engines.ts";
 
-const moments: ReadonlySet<ValueKind> = new Set(["date", "timestamp", "instant"]);
+const moments: ReadonlySet<string> = new Set(["date", "timestamp", "instant"]);
 
 /** A day, a month and a year, maybe followed by a time. */
 const withDots = /^\s*(\d\d?)\.(\d\d?)\.(\d{4}|\d\d),?(?=\s|$)/;
@@ -10,7 +9,7 @@ const withDots = /^\s*(\d\d?)\.(\d\d?)\.(\d{4}|\d\d),?(?=\s|$)/;
  * Returns a date such as 3.4.2024 in the order that every server reads in the same way. Some would read it as March 4. SQLite stores a date as it
  * is written, so it isn't changed there.
  */
-export function typedDate(engine: EngineId | undefined, kind: ValueKind, typed: string): string {
+export function typedDate(engine: EngineId | undefined, kind: string, typed: string): string {
     return engine === "sqlite" || !moments.has(kind)
         ? typed
         : typed.replace(withDots, (found, day: string, month: string, year: string) => {
