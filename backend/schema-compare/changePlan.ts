@@ -162,13 +162,16 @@ export async function planChanges(
         );
     }
 
+    // MySQL drops and recreates changed routines.
+    const replaced = engine === "mysql" && !/mariadb/i.test(target.version) ? changes.keys() : [];
+    const madeAgain = [...new Set([...comesBack, ...replaced])];
     const plan: ChangePlan = {
         ahead: [],
         steps: [],
         left: [],
         lacking: missingNeeds(scope, taken, keyOf),
         touched: touchedKeys(scope, taken, moves, keyOf),
-        madeAgain: [...comesBack],
+        madeAgain,
         grants: [],
     };
     if (unseenRules in source.options) {
@@ -188,8 +191,8 @@ export async function planChanges(
         const others = await planChanges(engine, compared, new Set([...taken].filter((key) => !impossible.has(key))), server);
         return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
     }
-    const madeAgain = comesBack.map((key) => have.get(key)!);
-    plan.grants = (await grantsOn[engine]?.(server.ask, madeAgain)) ?? [];
+    const recreated = madeAgain.map((key) => have.get(key)!);
+    plan.grants = (await grantsOn[engine]?.(server.ask, recreated)) ?? [];
 
     const sequences = engine === "pgsql" ? sequenceMoves(scope, taken, keyOf) : undefined;
     partitions.first.forEach(({ table, sql }) => add(keyOf(table), [sql], "change"));

@@ -296,6 +296,16 @@ test.runIf(engines.includes("mysql"))("changed views and programs keep their def
         }),
     );
     expect(left).toEqual([{ key: '["view","","v",""]', why: expect.stringContaining("Your login becomes its definer") }]);
+    const { steps } = await within(target, (ask) =>
+        within(source, async (askOther) => {
+            const { pair, taken } = await compared("mysql", ask, askOther);
+            const onMysql = { ...pair, target: { ...pair.target, version: "8.0.36" } };
+            return planChanges("mysql", onMysql, taken, { ask, count: async () => 0 });
+        }),
+    );
+    // If a statement between these two failed, the procedure would be missing.
+    const at = steps.findIndex(({ sql }) => sql === "DROP PROCEDURE p");
+    expect(steps[at + 1]?.sql).toMatch(/^CREATE DEFINER=`boss`@`%` PROCEDURE `p`/);
     expect(await makeAlike("mysql", target, source)).toEqual([]);
     const text = `select definer from information_schema.views where table_schema = database()
         union all select definer from information_schema.routines where routine_schema = database()`;

@@ -83,10 +83,13 @@ export const mysqlObjectWords: ObjectWords = {
             const words = (to.options.definition ?? "").replace(/^create sequence/i, "ALTER SEQUENCE").replace(/ engine=\w+.*$/i, "");
             return { statements: [words] };
         }
-        // MySQL, unlike MariaDB, can only replace views.
-        return to.kind === "view" || /mariadb/i.test(version)
-            ? { statements: schemaDdl("mysql", [to]).statements.map(createOrReplace) }
-            : undefined;
+        const { statements } = schemaDdl("mysql", [to]);
+        if (to.kind === "view" || /mariadb/i.test(version)) {
+            return { statements: statements.map(createOrReplace) };
+        }
+        // MySQL, unlike MariaDB, can only replace views. Others are dropped just before they are created, because the server can't roll that
+        // back: if another statement of the script fails, nothing is missing.
+        return { statements: statements.flatMap((sql) => (/^create\b/i.test(sql) ? [mysqlObjectWords.drop(to), sql] : sql)) };
     },
     // The comments are part of the texts.
     comments: () => [],
