@@ -19,7 +19,7 @@ import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWord
 import { partitionMoves } from "./partitionMoves.ts";
 import { mssqlGrants } from "./mssqlGrants.ts";
 import { withOldDefiners } from "./mysqlDefiners.ts";
-import { mysqlGrants } from "./mysqlGrants.ts";
+import { mysqlGrants, withGrants } from "./mysqlGrants.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
 import { rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
@@ -309,7 +309,14 @@ export async function planChanges(
     for (const { sequence, statements } of sequences?.owned() ?? []) {
         add(keyOf(sequence), statements, "change");
     }
-    add("", plan.grants, "change");
+    if (engine === "mysql") {
+        plan.steps = withGrants(plan.steps, plan.grants, have);
+    }
+    add(
+        "",
+        plan.grants.filter((grant) => !plan.steps.some(({ sql }) => sql === grant)),
+        "change",
+    );
     const redefined = plan.touched.filter((key) => lost.has(key) && !gone.has(key));
     plan.left.push(...redefined.map((key) => ({ key, why: "Your login becomes its definer, since it may not choose another one." })));
     for (const { key, from, to } of changed) {
