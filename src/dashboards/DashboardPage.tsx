@@ -8,6 +8,7 @@ import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 import { loadDashboards, removeDashboard, saveDashboard, useDashboards } from "./dashboardStore.ts";
 import type { DashboardState } from "./dashboardTab.tsx";
 import { TileForm } from "./TileForm.tsx";
@@ -32,12 +33,13 @@ async function rename(dashboard: Dashboard): Promise<void> {
 
 function Tiles({ dashboard }: { dashboard: Dashboard }): ReactNode {
     const { id, tiles } = dashboard;
+    const own = useFirstFocus<HTMLDivElement>();
     useTilesRead(tiles);
     const failures = useFailures(tiles);
     const draft = useDashboards(({ drafts }) => drafts.get(id));
     return (
         <>
-            <div className="tiles" data-region="content" tabIndex={0} data-focus>
+            <div ref={own} className="tiles" data-region="content" tabIndex={0} data-focus>
                 {tiles.length === 0 && !draft && (
                     <div className="nothing">
                         <p>A tile shows the result of a query as a number, a chart or a table, and refreshes it at its own interval.</p>

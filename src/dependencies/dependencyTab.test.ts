@@ -25,7 +25,8 @@ test("keys lead from an object to the ones that need it, and back", async () => 
     await page.keyboard.press("Enter");
     await page.getByText("Nothing needs dear.It needs 1 itself.").waitFor();
     await page.getByText("List", { exact: true }).click();
-    await page.getByRole("row", { name: "product table Reads product" }).click({ button: "right" });
+    await page.getByRole("row", { name: "product table Reads product" }).click();
+    await page.keyboard.press("Shift+F10");
     await page.getByRole("menuitem", { name: "Show its rows" }).click();
     await page.getByRole("grid", { name: "Rows of product" }).waitFor();
     await page.keyboard.press("Control+W");

@@ -1,9 +1,10 @@
-import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
+import { useEffect, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import { readsList } from "../../backend/session-browser/sessionTypes.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { rowByKey } from "../pieces/rowByKey.ts";
 import { Badge } from "../pieces/Signs.tsx";
 import { SqlText } from "../tables/SqlText.tsx";
+import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 import type { SessionRow } from "./blockingRows.ts";
 import { shownSeconds, whoIs } from "./sessionWords.ts";
 
@@ -23,12 +24,12 @@ interface Props {
 
 /** Sessions as a tree: each one is below the session that it is waiting for. */
 export function SessionTable({ rows, chosen, choose, end, offer }: Props): ReactNode {
-    const region = useRef<HTMLDivElement>(null);
+    const region = useFirstFocus<HTMLDivElement>();
     const chosenId = rows[chosen]?.session.id;
     useEffect(() => {
         // Only a new choice scrolls the view, never a new list.
         region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
-    }, [chosenId]);
+    }, [region, chosenId]);
     const press = (event: KeyboardEvent): void => {
         const next = rowByKey(event, chosen, rows.length);
         if (next !== undefined) {

@@ -51,7 +51,7 @@ const tabInFront = (): Tab | undefined => {
 };
 const hasTab = (): boolean => tabInFront() !== undefined;
 
-/** A new script gets the active tab's connection and language, or else the language that all connections share. */
+/** A new script gets the active tab's connection and language, or else the language of the newest connection. */
 function nextScript(): unknown {
     const inFront = tabInFront();
     const script = tabKinds.get("script")!;
@@ -63,8 +63,8 @@ function nextScript(): unknown {
     if (connection) {
         return { language: engines[connection.engine].language, connection: connection.id, database };
     }
-    const [language, ...others] = new Set(useConnectionStore.getState().connections.map(({ engine }) => engines[engine].language));
-    return language !== undefined && others.length === 0 ? { language } : script.beginnings[0]!.state;
+    const newest = useConnectionStore.getState().connections.at(-1);
+    return newest ? { language: engines[newest.engine].language } : script.beginnings[0]!.state;
 }
 
 interface StatePlace {
@@ -295,12 +295,26 @@ function refuseMenu(event: MouseEvent): void {
     event.preventDefault();
 }
 
+/** For the menu key, the browser's event only has the focused list and its middle. The menu is for the selected row. */
+function passMenuToRow(event: MouseEvent): void {
+    const list = event.target as Element;
+    const row = event.button === -1 && list !== document.body ? list.querySelector('[aria-selected="true"]') : null;
+    if (row) {
+        event.preventDefault();
+        event.stopPropagation();
+        const { left, bottom } = row.getBoundingClientRect();
+        row.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX: left + 12, clientY: bottom }));
+    }
+}
+
 /** Runs before the editor, which uses some of the same keys. Returns a function that stops listening. */
 export function listenForKeys(): () => void {
     addEventListener("keydown", runCommandOf, { capture: true });
     addEventListener("contextmenu", refuseMenu);
+    addEventListener("contextmenu", passMenuToRow, { capture: true });
     return () => {
         removeEventListener("keydown", runCommandOf, { capture: true });
         removeEventListener("contextmenu", refuseMenu);
+        removeEventListener("contextmenu", passMenuToRow, { capture: true });
     };
 }
