@@ -23,7 +23,7 @@ export function valueLoss(engine: EngineId, type: CanonicalType, codePage?: stri
         case "integer":
             return (text) => isNumber(text) && fractionOf(text) > 0;
         case "decimal": {
-            const { precision, scale = precision === undefined ? undefined : 0 } = type;
+            const { scale } = type;
             return scale === undefined ? undefined : (text) => isNumber(text) && fractionOf(text) > scale;
         }
         case "float":

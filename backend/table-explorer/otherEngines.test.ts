@@ -121,6 +121,7 @@ test.each<[EngineId, type: string, kind: ValueKind, value: string, refused: RegE
     ["mssql", "decimal(10,2)", "number", "59.970000000000006", undefined],
     ["mysql", "int", "integer", "1.000", /unchanged/],
     ["oracle", "NUMBER(9)", "number", "1.000", /unchanged/],
+    ["oracle", "NUMBER", "number", "1.5", undefined],
     ["pgsql", "numeric(10,2)", "number", "12.345", /unchanged/],
     ["mssql", "date", "date", "2027-01-02 10:30", /unchanged/],
     ["mssql", "smalldatetime", "timestamp", "2027-01-02 10:30:31", /unchanged/],
