@@ -1,6 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { quotedText, textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
+import { hasLetters } from "../codePages.ts";
 import { withZeroDates } from "../mysqlQueries.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
@@ -275,7 +276,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         nullsFirst: true,
         dropsNullOrder: false,
         value(column, value, values) {
-            const { type, kind, isAssigned = false } = column;
+            const { type, kind, codePage, isAssigned = false } = column;
             if (typeof value !== "string") {
                 return binaryValueSql("mssql", value);
             }
@@ -284,7 +285,9 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             const parameter = `@p${numberOf(values, value)}`;
             // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
             const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");
-            if (isKept) {
+            // Without its letters, the text would match others.
+            const isForeign = codePage !== undefined && !hasLetters(codePage, value);
+            if (isKept || isForeign) {
                 return parameter;
             }
             const converted = (to: string): string => `CONVERT(${to}, ${parameter}${mssqlStyle(column)})`;

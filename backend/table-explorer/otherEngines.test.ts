@@ -136,6 +136,12 @@ test.each<[EngineId, type: string, kind: ValueKind, value: string, refused: RegE
     expect(problem ?? "").toMatch(refused ?? /^$/);
 });
 
+test("a filter for Łódź doesn't find Lodz, although a varchar column of SQL Server can't store the first one", () => {
+    const varchar = { type: "varchar(9)", kind: "text", codePage: "CP1252" } as const;
+    const found = ["Łódź", "Lodz"].map((value) => explorerProviders.mssql.value(varchar, value, { parameters: [] }));
+    expect(found).toEqual(["@p1", "CONVERT(varchar(max), @p1)"]);
+});
+
 const oracleSql = (type: string, kind: ValueKind, value: string): string =>
     explorerProviders.oracle.value({ type, kind }, value, { parameters: [] });
 

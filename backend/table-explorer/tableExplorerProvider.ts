@@ -5,7 +5,7 @@ export interface StatementValues {
     parameters: string[];
 }
 
-export interface ValueColumn extends Pick<ResultColumn, "type" | "kind"> {
+export interface ValueColumn extends Pick<ResultColumn, "type" | "kind" | "codePage"> {
     /** The storage class of the value, which can differ for each value in SQLite. */
     storage?: string;
     /** Whether the column gets the value, and isn't only compared with it. */
