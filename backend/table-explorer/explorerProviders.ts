@@ -23,6 +23,10 @@ const numberOf = ({ parameters }: StatementValues, value: string): number => par
 
 /** Returns a type that is wide enough for any value, but still matches the column, so that its index can be used. */
 function mssqlType(type: string): string {
+    if (type === "smalldatetime") {
+        // It has no seconds, and would round the end of a period to its start.
+        return "datetime";
+    }
     const [, name = ""] = /^(n?(?:var)?char)\b/i.exec(type) ?? [];
     return name ? `${/^n/i.test(name) ? "n" : ""}varchar(max)` : type;
 }

@@ -159,6 +159,11 @@ test("Oracle gets complete times, and texts that equal a CHAR", () => {
     expect(oracleSql("NVARCHAR2(9)", "text", String.raw`Ł\'`)).toBe(String.raw`UNISTR('\0141\\''')`);
 });
 
+test("SQL Server doesn't round the seconds away that a smalldatetime is compared with", () => {
+    const column = { type: "smalldatetime", kind: "timestamp" } as const;
+    expect(explorerProviders.mssql.value(column, "2027-01-02 10:30:01", { parameters: [] })).toBe("CONVERT(datetime, @p1, 121)");
+});
+
 /** Saves changes on a server that gives these answers, one after the other. */
 async function saveOn(answers: Buffer[], shape: TableShape, edits: RowEdit[]): Promise<Saved> {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
