@@ -13,7 +13,7 @@ export interface KeptSessions {
     within<Result>(key: string, open: () => Promise<BackendSession>, task: (session: BackendSession) => Promise<Result>): Promise<Result>;
     /** The same for a task that only reads: if the session turns out to be dead, the task runs in a new one. */
     read: KeptSessions["within"];
-    /** Settles when the session of this key has answered in any way, or is gone. Never opens a session. */
+    /** Settles when the session of this key has answered, and fails if it was lost. Never opens a session. */
     ping(key: string): Promise<void>;
     close(key: string): Promise<void>;
     keys(): string[];
@@ -67,8 +67,9 @@ export function createKeptSessions(idleTime: number): KeptSessions {
         close,
         keys: () => [...sessions.keys()],
         async ping(key) {
-            const session = await sessions.get(key)?.session;
-            if (session && !session.isLost()) {
+            // A failure to open the session is reported to the task that needs it.
+            const session = await sessions.get(key)?.session.catch(() => undefined);
+            if (session) {
                 // Without a limit, a dead connection would block all later queries, and the session would never be replaced.
                 await session.rows("select 1", { signal: AbortSignal.timeout(pingPatience) });
             }

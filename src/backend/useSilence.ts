@@ -6,13 +6,15 @@ const pace = 500;
 
 /**
  * Returns since when a server hasn't answered, in milliseconds since 1970, or undefined while it does. The server is pinged as long as the
- * component is shown, since a page that rarely reads would not notice an outage for a long time. `ask` must not open a session.
+ * component is shown, since a page that rarely reads would not notice an outage for a long time. `ask` must not open a session. If it fails,
+ * the session is gone, and `read` finds out whether the server is, too.
  */
-export function useSilence(ask: () => Promise<unknown>, server: string, isWanted: boolean): number | undefined {
+export function useSilence(ask: () => Promise<unknown>, read: () => unknown, server: string, isWanted: boolean): number | undefined {
     const [silentSince, setSilent] = useState<number>();
     useEffect(() => {
         let askedAt: number | undefined;
         let took = 0;
+        let isOver = false;
         const look = (): void => {
             if (askedAt !== undefined) {
                 setSilent(Date.now() - askedAt >= patienceAfter(took) ? askedAt : undefined);
@@ -23,8 +25,12 @@ export function useSilence(ask: () => Promise<unknown>, server: string, isWanted
                     askedAt = undefined;
                     setSilent(undefined);
                 };
-                // Failures are reported by the code that reads the data.
-                ask().then(hear, hear);
+                ask().then(hear, () => {
+                    hear();
+                    if (!isOver) {
+                        read();
+                    }
+                });
             }
         };
         if (!isWanted) {
@@ -33,6 +39,7 @@ export function useSilence(ask: () => Promise<unknown>, server: string, isWanted
         look();
         const timer = setInterval(look, pace);
         return () => {
+            isOver = true;
             clearInterval(timer);
             setSilent(undefined);
         };

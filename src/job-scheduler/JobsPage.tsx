@@ -15,7 +15,7 @@ import { counted, shownSecond } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { AgentThings } from "./AgentThings.tsx";
-import { agentRequests, useHistory, useJobList, useJobsRead } from "./agentStore.ts";
+import { agentRequests, readJobs, useHistory, useJobList, useJobsRead } from "./agentStore.ts";
 import { secondsBetween, shownDate, shownMoment, shownSpan } from "./agentTimes.ts";
 import { deleteJob, switchJob } from "./jobActions.tsx";
 import { JobPanel } from "./JobPanel.tsx";
@@ -139,7 +139,12 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
     const { connection } = props;
     const { answer: list, failure } = useJobList(connection.id);
     useJobsRead(connection.id);
-    const silentSince = useSilence(() => agentRequests.ping(connection.id), connection.id, failure === undefined);
+    const silentSince = useSilence(
+        () => agentRequests.ping(connection.id),
+        () => readJobs(connection.id, false),
+        connection.id,
+        failure === undefined,
+    );
     const silence = silentSince !== undefined && `${connection.name} hasn't answered since ${shownSecond(silentSince)}.`;
     if (!list) {
         return failure === undefined ? (

@@ -15,7 +15,7 @@ import type { TabProps } from "../tabs/tabKind.ts";
 import { keepFree } from "../pieces/toasts.tsx";
 import { blockingRows, type SessionRow } from "./blockingRows.ts";
 import { endSession } from "./endSession.tsx";
-import { pace, serverKey, serverOf, sessionBrowser, useSessionList, useSessionsRead } from "./sessionLists.ts";
+import { pace, readSessions, serverKey, serverOf, sessionBrowser, useSessionList, useSessionsRead } from "./sessionLists.ts";
 import { SessionPanel, showPlan } from "./SessionPanel.tsx";
 import { SessionTable } from "./SessionTable.tsx";
 import type { SessionsState } from "./sessionsTab.tsx";
@@ -72,7 +72,12 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
         }
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- once, with the first list
     }, [!chosen && head]);
-    const silentSince = useSilence(() => sessionBrowser.ping(serverOf(state)), serverKey(state), state.isFollowed && failure === undefined);
+    const silentSince = useSilence(
+        () => sessionBrowser.ping(serverOf(state)),
+        () => readSessions(state, false),
+        serverKey(state),
+        state.isFollowed && failure === undefined,
+    );
     const silence = silentSince !== undefined && `${connection.name} hasn't answered since ${shownSecond(silentSince)}.`;
     if (!list) {
         return failure === undefined ? (
