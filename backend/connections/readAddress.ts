@@ -315,7 +315,7 @@ function readConnectionString(text: string, assumed: EngineId): Address | undefi
     return addressOf(engine, settings);
 }
 
-/** What stands before an address in a settings file or a command: "DATABASE_URL=", "export URL=", "sqlplus -L". */
+/** What comes before an address in a settings file or a command: "DATABASE_URL=", "export URL=", "sqlplus -L". */
 const introduction = /^(?:[\w.\s]+=\s*(?=["']?(?:jdbc:|\w+(?:\+\w+)?:\/\/))|sqlplus\s+(?:-\w+\s+)*)/i;
 
 /**

@@ -84,7 +84,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
         return typeof made === "string" ? [alter(`DROP CONSTRAINT ${name(made)}`)] : [];
     }
 
-    /** Collations have different character sets, and letters that the new one lacks are replaced without an error. */
+    /** Collations have different character sets. Letters that the new one doesn't have are replaced without an error. */
     async function collationLoss({ before: column, after: wanted }: ColumnChange): Promise<Pick<DesignStep, "loses">> {
         if (column.options.collate === wanted.options.collate || !/^(?:(?:var)?char|text)\b/i.test(wanted.type)) {
             return {};

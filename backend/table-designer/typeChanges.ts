@@ -149,7 +149,7 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
         return isForNumbers ? { condition: `${looksLikeNumber} AND ${number} <> ${column}`, isRefused: false } : "all fit";
     }
     if (engine === "mssql" && /^n/i.test(from) && /^(?:var)?char\b/i.test(to)) {
-        // Letters that the code page lacks become question marks.
+        // Letters that the code page doesn't have become question marks.
         const [kept, own] = [`CONVERT(${to}, ${column})`, column].map(
             (value) => `CONVERT(nvarchar(max), ${value}) COLLATE Latin1_General_BIN2`,
         );

@@ -94,7 +94,7 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
     return isOmitted ? frame.write("", { start: last, end: last }) : frame;
 }
 
-/** These words never stand in parentheses, except for EXECUTE AS. */
+/** These words are never in parentheses, except for EXECUTE AS. */
 const endsBracket = /^(?:BEGIN|DECLARE|EXEC|EXECUTE|IF|PRINT|RETURN|WHILE)$/;
 
 /**

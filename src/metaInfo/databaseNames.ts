@@ -27,7 +27,7 @@ interface ScriptPlace extends DatabasePlace {
 /** Whether the connection's sessions can start in any of several databases, or schemas in Oracle. A SQLite file is only one. */
 export const namesDatabase = ({ engine }: SavedConnection): boolean => engine !== "sqlite";
 
-/** How many names stand before a table if the first one is its database. In PostgreSQL, other databases can't be named. */
+/** How many names come before a table if the first one is its database. In PostgreSQL, other databases can't be named. */
 const namesOfDatabase: Partial<Record<EngineId, number>> = { mysql: 1, oracle: 1, mssql: 2 };
 
 /** Returns undefined for a script without a connection. Starts to watch the database, which is only read if the tab is connected. */

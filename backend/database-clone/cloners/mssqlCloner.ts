@@ -111,7 +111,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
     /** Tables that have received rows. */
     const filled = new Set<string>();
-    /** What the copy lacks so far, as sentences. */
+    /** What is still missing in the copy, as sentences. */
     const notes: string[] = [];
 
     /** Runs all statements, even if one fails, since the last ones reset the settings. */
