@@ -74,6 +74,9 @@ describe.runIf(server)("a server with TLS", () => {
             problem: { step: "sign-in", detail: expect.stringContaining("Access denied") as string },
             steps: { tls: expect.stringMatching(/^done/) as string, database: "open" },
         });
+        expect(await tryOut({ ...good, engine: "pgsql", tls: "off" })).toMatchObject({
+            problem: { step: "sign-in", what: "Another kind of server answered." },
+        });
         expect(await tryOut({ ...good, database: "none" })).toMatchObject({
             problem: { step: "database", what: "The server has no such database." },
             steps: { "sign-in": "done" },

@@ -60,6 +60,13 @@ const hungUp = {
     passes: true,
 } as const;
 
+const otherKind = {
+    sign: /received invalid response|Unable to process incoming packet/,
+    step: "sign-in",
+    what: "Another kind of server answered.",
+    advice: "Check the port, and the kind of the connection.",
+} as const;
+
 /** The servers' reasons for refusing a session. The first match counts. */
 const refusals = {
     pgsql: [
@@ -176,7 +183,7 @@ const refusals = {
 
 /** Returns the meaning of a server's refusal, if it is known. `said` is its code and message. */
 export const refusalOf = (engine: EngineId, said: string): Refusal | undefined =>
-    [...(refusals[engine] as Refusal[]), silent, hungUp].find(({ sign }) => sign.test(said));
+    [...(refusals[engine] as Refusal[]), silent, hungUp, otherKind].find(({ sign }) => sign.test(said));
 
 /** Explains why no session could be opened, in the same words as the connection form. Unknown errors keep the driver's message. */
 export function explainedFailure(engine: EngineId, error: unknown): Error {

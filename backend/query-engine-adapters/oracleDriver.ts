@@ -277,7 +277,7 @@ function descriptor({ connection }: Target): string {
     const { database = "", tls } = connection;
     if (database === "" || hasSyntax(database)) {
         throw new ConnectError(
-            "database",
+            "sign-in",
             database ? `"${database}" isn't a valid service name.` : "The service name is missing.",
             "Enter the service name of the database.",
         );
