@@ -295,6 +295,13 @@ function refuseMenu(event: MouseEvent): void {
     event.preventDefault();
 }
 
+/** On Linux, a middle click pastes the selected text wherever the focus is: a click that closes a tab would change the script in front. */
+function refusePaste(event: MouseEvent): void {
+    if (event.button === 1 && !(event.target as Element).closest("input, textarea, .monaco-editor, .xterm")) {
+        event.preventDefault();
+    }
+}
+
 /** For the menu key, the browser's event only has the focused list and its middle. The menu is for the selected row. */
 function passMenuToRow(event: MouseEvent): void {
     const list = event.target as Element;
@@ -310,10 +317,12 @@ function passMenuToRow(event: MouseEvent): void {
 /** Runs before the editor, which uses some of the same keys. Returns a function that stops listening. */
 export function listenForKeys(): () => void {
     addEventListener("keydown", runCommandOf, { capture: true });
+    addEventListener("mouseup", refusePaste);
     addEventListener("contextmenu", refuseMenu);
     addEventListener("contextmenu", passMenuToRow, { capture: true });
     return () => {
         removeEventListener("keydown", runCommandOf, { capture: true });
+        removeEventListener("mouseup", refusePaste);
         removeEventListener("contextmenu", refuseMenu);
         removeEventListener("contextmenu", passMenuToRow, { capture: true });
     };

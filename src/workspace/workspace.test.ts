@@ -45,6 +45,17 @@ test("tabs can be opened, switched, closed and reopened with the keyboard alone"
     await expect.poll(tabs).toEqual(["Script 1", "Script 2", "Script 3"]);
 });
 
+test("a middle click closes a tab, and pastes nothing into the script in front", async () => {
+    await window.page.keyboard.press("Control+T");
+    await window.page.keyboard.type("two");
+    await expect.poll(scriptText).toBe("two");
+    await window.page.keyboard.press("Control+A");
+    await window.page.keyboard.press("End");
+    await window.page.getByRole("tab", { name: "Script 1" }).click({ button: "middle" });
+    await expect.poll(tabs).toEqual(["Script 2"]);
+    expect(await scriptText()).toBe("two");
+});
+
 test("switching tabs takes no longer after sixty switches than at first", async () => {
     const { page, context } = window;
     await page.keyboard.type("one");
