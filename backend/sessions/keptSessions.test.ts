@@ -24,6 +24,7 @@ test.runIf(server)(
         await other.query(`select pg_terminate_backend(${number})`);
         await other.close();
         await expect.poll(session.isLost).toBe(true);
+        await expect(kept.ping("tab")).rejects.toThrow();
         expect(await kept.within("tab", open, (next) => next.rows("select 1"))).toEqual([["1"]]);
 
         const stopped = new AbortController();

@@ -73,8 +73,11 @@ export function followDatabase(connection: string, database: string | undefined,
         .catch(() => followed.delete(key));
 }
 
-/** If the server doesn't answer, the known databases stay in the list. */
-export async function listDatabases(connection: string): Promise<void> {
+/**
+ * If the server doesn't answer, the known databases stay in the list. The user is only told if `isAsked` is true. Otherwise, every change to
+ * another tab would report the same outage.
+ */
+export async function listDatabases(connection: string, isAsked = false): Promise<void> {
     const put = (list: DatabaseList): void => setState(({ lists }) => ({ lists: new Map(lists).set(connection, list) }));
     const isKnown = Array.isArray(getState().lists.get(connection));
     const server = serverBehind(connection);
@@ -92,10 +95,10 @@ export async function listDatabases(connection: string): Promise<void> {
         if (isLate()) {
             return;
         }
-        if (isKnown) {
-            tell(`The databases are shown as they were last read: ${message}`, { failed: true });
-        } else {
+        if (!isKnown) {
             put({ message });
+        } else if (isAsked) {
+            tell(`The databases are shown as they were last read: ${message}`, { failed: true });
         }
     }
 }

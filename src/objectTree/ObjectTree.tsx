@@ -68,7 +68,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                           {
                               label: `Refresh its ${databaseWord(meant.connection)}s`,
                               icon: "refresh" as const,
-                              run: () => void listDatabases(meant.connection.id),
+                              run: () => void listDatabases(meant.connection.id, true),
                           },
                       ]
                     : [

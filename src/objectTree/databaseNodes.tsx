@@ -352,7 +352,7 @@ export function connectionNode(connection: SavedConnection, isConnected: boolean
             if (isWhole) {
                 followDatabase(connection.id, undefined, mayConnect);
             } else if (mayConnect) {
-                void listDatabases(connection.id);
+                void listDatabases(connection.id, true);
             }
         },
     };

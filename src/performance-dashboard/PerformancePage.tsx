@@ -84,6 +84,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
         return hasPoints || (!isRare && !problems[id]);
     });
     const silence = failure === undefined && silentSince > 0 && `${connection.name} hasn't answered since ${shownSecond(silentSince)}.`;
+    const asOf = readAt !== undefined && `The figures are as they were at ${shownSecond(readAt)} by the server's clock.`;
     const finding = failure === undefined && !silence ? findingOf(seen) : undefined;
     const to = readAt ?? 0;
     // If there are only a few readings so far, they still fill the full width.
@@ -103,6 +104,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                         <p className="failed">
                             <Icon name="failed" /> {failure}
                         </p>
+                        {asOf && <p className="muted">{asOf}</p>}
                         <button type="button" className="push-button" disabled={isTrying} onClick={connectAgain}>
                             Connect again
                         </button>
@@ -127,7 +129,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                                 <span className="failed">
                                     <Icon name="failed" /> {silence}
                                 </span>
-                                <small className="muted">The figures are as they were at {shownSecond(readAt)} by its own clock.</small>
+                                <small className="muted">{asOf}</small>
                             </h1>
                         )}
                         {finding && (

@@ -67,7 +67,7 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
     ];
     return (
         <>
-            <MenuButton name={connectionMenu} entries={entries} onOpen={() => hasDatabases && void listDatabases(connection.id)}>
+            <MenuButton name={connectionMenu} entries={entries} onOpen={() => hasDatabases && void listDatabases(connection.id, true)}>
                 <button type="button" className="connection" data-hint="Change the connection or its database">
                     {connection ? (
                         <>
