@@ -52,16 +52,21 @@ const calledByWords: Record<string, string> = {
 /** The most routines that are examined. */
 const mostRoutines = 300;
 
+/** TimescaleDB's functions that fill gaps in results. They are volatile, but only compute. */
+const fillingGaps = /^(?:time_bucket_gapfill|locf|interpolate)$/;
+
 /**
- * Functions of these extensions that do more, although some are declared harmless. They use tables whose names they are given, or run an
- * expression, as those for rasters do. Rasters were a part of PostGIS until its third version.
+ * Functions of these extensions that do more, although some are declared harmless. They use tables, functions or models whose names they
+ * are given, or run an expression, as those for rasters do. Rasters were a part of PostGIS until its third version.
  */
 const doingMore =
-    /reset|totable$|^(?:standardize_address|pgroonga_query_expand)$|st_(?:mapalgebra|value(?:count|percent)|(?:approx)?(?:count|summarystats|histogram|quantile))/;
+    /reset|totable$|^(?:standardize_address|pgroonga_(?:query_expand|language_model\w*)|map_(?:data|series))$|st_(?:mapalgebra|value(?:count|percent)|(?:approx)?(?:count|summarystats|histogram|quantile))/;
 
 /** Some functions put such names into the SQL that they execute, as PostGIS does in ST_FindExtent. A name may contain other SQL. */
 const isKnown = ({ name, isVolatile, extension = "", source = "" }: Routine): boolean =>
-    (computingAnew.has(extension) || (!isVolatile && computing.has(extension))) && !doingMore.test(name) && !/\bexecute\b/i.test(source);
+    (computingAnew.has(extension) || (computing.has(extension) && (!isVolatile || fillingGaps.test(name))))
+    && !doingMore.test(name)
+    && !/\bexecute\b/i.test(source);
 
 /** Whether this converts topologies to places. By its name, it could be a part of every query on places. */
 const isOfTopology = ({ name, extension }: Routine): boolean => extension === "postgis_topology" && /^(?:geometry|st_simplify)$/.test(name);

@@ -8,9 +8,13 @@ export const firstOwn = 16_384;
 /** Quotes a text so that backslashes are read the same way whatever the server's settings. */
 export const inText = (text: string): string => `E'${text.replaceAll(/['\\]/g, "$&$&")}'`;
 
-const isOfExtension = (routine: string): string =>
-    `from pg_catalog.pg_depend d join pg_catalog.pg_extension e on e.oid = d.refobjid
-        where d.classid = 'pg_catalog.pg_proc'::regclass and d.objid = ${routine} and d.deptype = 'e'`;
+/**
+ * Finds the extension of a function. Any login can add functions to an extension that it has created, but only superusers can write them
+ * in C, and the extension's own functions belong to a superuser. Superusers are members of every role, including the first one, 10.
+ */
+const extension = `select e.extname from pg_catalog.pg_depend d join pg_catalog.pg_extension e on e.oid = d.refobjid
+        where d.classid = 'pg_catalog.pg_proc'::regclass and d.objid = p.oid and d.deptype = 'e'
+        and (l.lanname in ('c', 'internal') or pg_has_role(p.proowner, 10, 'member'))`;
 
 /** Finds the ids of objects in a parse tree. A value that already has a type is treated differently from one that is converted to it. */
 const numbers = [
@@ -140,7 +144,7 @@ with recursive heir(of, tree, class, id) as (
     ) next(class, id) where u.id >= ${firstOwn}
 )
 select 'routine', p.oid, n.nspname, p.proname, case when 'internal'::regtype = any (p.proargtypes) then 'i' else p.provolatile end, l.lanname || case when exists (select from unnest(p.proconfig) own
-        where own like 'standard_conforming_strings=%' and own not like '%=on') then ' with old texts' else '' end, (select e.extname ${isOfExtension("p.oid")}),
+        where own like 'standard_conforming_strings=%' and own not like '%=on') then ' with old texts' else '' end, (${extension}),
         case when not exists (select from pg_catalog.pg_aggregate a where a.aggfnoid = p.oid) and to_jsonb(p) ->> 'prosqlbody' is null then p.prosrc end
     from used u join pg_catalog.pg_proc p on p.oid = u.id join pg_catalog.pg_namespace n on n.oid = p.pronamespace
     join pg_catalog.pg_language l on l.oid = p.prolang where u.class = 'p'
