@@ -22,13 +22,19 @@ const hexadecimal = (value: Uint8Array): string => Buffer.from(value).toString("
 const numberOf = ({ parameters }: StatementValues, value: string): number => parameters.push(value);
 
 /** Returns a type that is wide enough for any value, but still matches the column, so that its index can be used. */
-function mssqlType(type: string): string {
+function mssqlType(type: string, value: string): string {
     if (type === "smalldatetime") {
         // It has no seconds, and would round the end of a period to its start.
         return "datetime";
     }
     const [, name = ""] = /^(n?(?:var)?char)\b/i.exec(type) ?? [];
-    return name ? `${/^n/i.test(name) ? "n" : ""}varchar(max)` : type;
+    if (name) {
+        return `${/^n/i.test(name) ? "n" : ""}varchar(max)`;
+    }
+    const [, scale = Infinity] = /^(?:decimal|numeric)\(\d+, ?(\d+)\)/i.exec(type) ?? [];
+    const { length } = /(?<=\.)\d*/.exec(value)?.[0] ?? "";
+    // Otherwise, 1.5 would be rounded to 2, and "> 1.5" wouldn't find 2.
+    return length > Number(scale) ? `decimal(38, ${Math.min(length, 38)})` : type;
 }
 
 /** The server converts values for these types itself. */
@@ -295,7 +301,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
                 return parameter;
             }
             const converted = (to: string): string => `CONVERT(${to}, ${parameter}${mssqlStyle(column)})`;
-            return isTooExact(type, value) ? `CONVERT(${type}, ${converted("datetime2")})` : converted(mssqlType(type));
+            return isTooExact(type, value) ? `CONVERT(${type}, ${converted("datetime2")})` : converted(mssqlType(type, value));
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
         placing: placedBy(comparableInMssql),

@@ -12,6 +12,7 @@ test.each([
     ["=1042", [{ column: 1, is: "equal", value: "1042" }]],
     ["!= 7", [{ column: 1, is: "equal", not: true, value: "7" }]],
     ["< 7", [{ column: 1, is: "less", value: "7" }]],
+    ['<a href="b">', [{ column: 1, is: "contained", value: '<a href="b">' }]],
     // NULL is neither more nor less than a value.
     ["≥ 2026-12-01", [{ column: 1, is: "less", not: true, value: "2026-12-01" }, hasValue]],
     ["<= 3", [{ column: 1, is: "more", not: true, value: "3" }, hasValue]],

@@ -17,6 +17,9 @@ const comparisons: Record<NonNullable<Pattern["comparison"]>, Meaning> = {
 /** In these columns, text without a sign is a complete value. Otherwise, 5 would also find 15 and 52. */
 const measured: ReadonlySet<ValueKind> = new Set(["integer", "number", "boolean", "date", "timestamp", "instant", "time"]);
 
+/** "<order>" is a part of a text, not a comparison. */
+const tag = /^\s*<[/?!]?[a-z][^<>]*>/i;
+
 export const filterHint = (kind: ValueKind): string =>
     measured.has(kind)
         ? "A value, a part of it in quotation marks, = ≠ < ≤ > ≥ with a value, or NULL"
@@ -24,7 +27,7 @@ export const filterHint = (kind: ValueKind): string =>
 
 /** Parses the text typed above a column: a value, a part of it, or a comparison. Text in quotation marks is taken literally. */
 export function filtersOf(column: number, typed: string, kind: ValueKind): Filter[] {
-    const pattern = parsePattern(typed);
+    const pattern: Pattern | undefined = tag.test(typed) ? { value: typed.trim(), isQuoted: true } : parsePattern(typed);
     if (!pattern) {
         return [];
     }
