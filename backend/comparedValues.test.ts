@@ -31,7 +31,11 @@ test("a short time stands for everything that begins with it", () => {
     expect(read("date", "2024-12")).toBe("2024-12-01T00:00 to 2025-01-01T00:00");
     expect(read("timestamp", "31.12.2024")).toBe("2024-12-31T00:00 to 2025-01-01T00:00");
     expect(read("time", "23:59")).toBe("1970-01-01T23:59 to 1970-01-02T00:00");
+});
+
+test("truth values can be written in several ways", () => {
     expect(["yes", "T", "1", "No"].map((typed) => read("boolean", typed))).toEqual(["true", "true", "true", "false"]);
+    expect(["True", "false"].map((typed) => read("integer", typed))).toEqual(["1", "0"]);
 });
 
 test("in SQLite, any text can be a value, but the order of numbers and dates needs their format", () => {

@@ -46,6 +46,9 @@ const truths: Partial<Record<string, string>> = {
     0: "false",
 };
 
+/** MySQL and SQLite store truth values as numbers. */
+const numbers: Partial<Record<string, string>> = { true: "1", false: "0" };
+
 /** Month and day can be 0 in MySQL. */
 function isRealTime(text: string): boolean {
     const [found, year, month, day, hour] = /^\s*(\d{4,})-(\d\d)-(\d\d)(?:[ T](\d\d))?/.exec(text) ?? [];
@@ -89,7 +92,8 @@ const isMisread = (kind: string, text: string): boolean =>
  */
 export function comparedValue(kind: string, typed: string, isEqual: boolean, holdsAnyText = false): { text: string; period?: Period } {
     const date = typedDate(undefined, kind, typed);
-    const text = kind === "boolean" ? (truths[date.trim().toLowerCase()] ?? date) : date;
+    const word = date.trim().toLowerCase();
+    const text = (kind === "boolean" ? truths[word] : kind === "integer" || kind === "number" ? numbers[word] : undefined) ?? date;
     const period = writtenPeriod(text.trim(), kind);
     if (!period && (holdsAnyText ? !isEqual && isMisread(kind, text) : !isComparable(kind, text))) {
         throw new Error(`"${text.slice(0, 40)}" can't be compared with the values in this column. Write it in the same format.`);

@@ -40,14 +40,19 @@ function spellingsOf(text: string): string[] {
     return /^[ -~]*$/.test(text) ? [text] : [...new Set([text, small, text.toUpperCase(), first.toUpperCase() + rest.join("")])];
 }
 
+const wholeId = /^\s*\{?([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\}?\s*$/i;
+
 /** Writes a filter as a condition in the engine's SQL. */
 export function filterSql(
     provider: TableExplorerProvider,
     name: string,
     column: ExplorerColumn,
-    { is, not, value = "" }: ColumnFilter,
+    { is: wanted, not, value: typed = "" }: ColumnFilter,
     values: StatementValues,
 ): string {
+    const [, id] = (/^(?:uuid|uniqueidentifier)$/i.test(column.type) && wholeId.exec(typed)) || [];
+    // A complete id is compared, so that the server can use the index.
+    const { is, value } = id !== undefined && wanted === "contained" ? ({ is: "equal", value: id } as const) : { is: wanted, value: typed };
     const orNull = not && column.nullable && (is === "equal" || is === "contained") ? ` OR ${name} IS NULL` : "";
     const write = (text: string): string => provider.value(column, columnValue(column, text), values);
     switch (is) {

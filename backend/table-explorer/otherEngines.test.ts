@@ -143,8 +143,9 @@ test("a filter for Łódź doesn't find Lodz, although a varchar column of SQL S
 });
 
 test("SQL Server doesn't round a number that it compares", () => {
-    const sql = (value: string) => explorerProviders.mssql.value({ type: "decimal(18,0)", kind: "number" }, value, { parameters: [] });
-    expect(["2", "1.5"].map(sql)).toEqual(["CONVERT(decimal(18,0), @p1)", "CONVERT(decimal(38, 1), @p1)"]);
+    const column = { type: "decimal(18,0)", kind: "number" } as const;
+    const sent = ["2", "1.5"].map((value) => explorerProviders.mssql.value(column, value, { parameters: [] }));
+    expect(sent).toEqual(["CONVERT(decimal(18,0), @p1)", "CONVERT(decimal(38, 1), @p1)"]);
 });
 
 const oracleSql = (type: string, kind: ValueKind, value: string): string =>
