@@ -50,8 +50,9 @@ export function filterSql(
     { is: wanted, not, value: typed = "" }: ColumnFilter,
     values: StatementValues,
 ): string {
-    const [, id] = (/^(?:uuid|uniqueidentifier)$/i.test(column.type) && wholeId.exec(typed)) || [];
-    // A complete id is compared, so that the server can use the index.
+    // A complete id is compared, so that the server can use the index. SQLite only has texts for ids, and would tell small letters from capitals.
+    const isId = !provider.holdsAnyText && /^(?:uuid|uniqueidentifier)$/i.test(column.type);
+    const [, id] = (isId && wholeId.exec(typed)) || [];
     const { is, value } = id !== undefined && wanted === "contained" ? ({ is: "equal", value: id } as const) : { is: wanted, value: typed };
     const orNull = not && column.nullable && (is === "equal" || is === "contained") ? ` OR ${name} IS NULL` : "";
     const write = (text: string): string => provider.value(column, columnValue(column, text), values);

@@ -12,6 +12,7 @@ import type { ValueKind } from "../sessions/engineSession.ts";
 import { changedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
 import { changeText, writtenEdits } from "./changeGenerator/index.ts";
 import { explorerProviders } from "./explorerProviders.ts";
+import { filterSql } from "./filterSql.ts";
 import { TableQueries } from "./pageQuery.ts";
 import type { ExplorerColumn, RowEdit, Saved, TableShape } from "./requests.ts";
 import { ChangeRun } from "./saveChanges.ts";
@@ -146,6 +147,15 @@ test("SQL Server doesn't round a number that it compares", () => {
     const column = { type: "decimal(18,0)", kind: "number" } as const;
     const sent = ["2", "1.5"].map((value) => explorerProviders.mssql.value(column, value, { parameters: [] }));
     expect(sent).toEqual(["CONVERT(decimal(18,0), @p1)", "CONVERT(decimal(38, 1), @p1)"]);
+});
+
+test("a complete id is compared as a whole, except in SQLite, which may store it in capitals", () => {
+    const filter = { column: "id", is: "contained", value: "0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69" } as const;
+    const [known, loose] = (["pgsql", "sqlite"] as const).map((engine) =>
+        filterSql(explorerProviders[engine], "id", column("id", "uuid", "text"), filter, { parameters: [] }),
+    );
+    expect(known).toBe("id = $1");
+    expect(loose).toContain("LIKE");
 });
 
 const oracleSql = (type: string, kind: ValueKind, value: string): string =>
