@@ -21,6 +21,8 @@ const rowHeight = 24;
 const more = 12;
 /** Letters typed within this time form one word. In milliseconds. */
 const typingPause = 700;
+/** After a key or a click in the tree, it doesn't move by itself for this time. In milliseconds. */
+const usePause = 1500;
 
 interface Props<Item extends TreeNode> {
     label: string;
@@ -98,11 +100,11 @@ export function Tree<Item extends TreeNode>({
         const first = rows.find(({ isFit }) => isFit);
         if (first && isSought.current) {
             isSought.current = false;
-            if (!rows[chosen]!.isFit) {
+            if (!rows[chosen]!.isFit || rows[chosen]!.node.id !== chosenId) {
                 setChosenId(first.node.id);
             }
         }
-    }, [rows, chosen]);
+    }, [rows, chosen, chosenId]);
 
     useEffect(() => rows.forEach(({ node, state }) => typeof state === "string" && need?.(node)), [rows, need]);
 
@@ -123,13 +125,15 @@ export function Tree<Item extends TreeNode>({
         scrollTo(at);
     }
 
+    /** When the user last pressed a key or a button in the tree. */
+    const lastUsed = useRef(-Infinity);
     const known = useRef(roots);
     useEffect(() => {
         const added = roots.find(({ id }) => !known.current.some((root) => root.id === id));
         known.current = roots;
         const at = rows.findIndex(({ node }) => node === added);
-        // What the user has just added may be below the visible rows.
-        if (at >= 0) {
+        // What the user has just added may be below the visible rows. Saving takes a moment, and the user may already be moving in the tree.
+        if (at >= 0 && performance.now() - lastUsed.current > usePause) {
             goTo(at);
         }
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- only new roots matter
@@ -205,6 +209,8 @@ export function Tree<Item extends TreeNode>({
             data-focus
             aria-label={label}
             aria-activedescendant={rows[chosen] && `node-${rows[chosen].node.id}`}
+            onKeyDownCapture={(event) => (lastUsed.current = event.timeStamp)}
+            onPointerDownCapture={(event) => (lastUsed.current = event.timeStamp)}
             onKeyDown={onKeyDown}
             onContextMenu={onContextMenu}
             onScroll={({ currentTarget }) => setView({ top: currentTarget.scrollTop, height: currentTarget.clientHeight })}
