@@ -17,8 +17,8 @@ export function anyOf(conditions: string[]): string {
     return `(${anyOf(conditions.slice(0, half))} or ${anyOf(conditions.slice(half))})`;
 }
 
-/** SQLite's own function returns an empty text for NULL. */
-const hex = (value: string): string => `iif(${value} is null, null, hex(${value}))`;
+/** Bytes as hexadecimal digits. SQLite may have texts in the same column. */
+const hex = (value: string): string => `upper(iif(typeof(${value}) = 'blob', hex(${value}), ${value}))`;
 
 const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
 
@@ -41,7 +41,10 @@ export function condition(value: string, kind: SortKind, { is, value: typed = ""
     }
     const sign = { equal: "=", less: "<", more: ">" }[is];
     if (exact === "") {
-        return `${value} ${sign} x'${Buffer.from(columnValue({ type: "", kind: "binary" }, typed)).toString("hex")}'`;
+        if (kind === "binary" && !holdsAnyText) {
+            columnValue({ type: "", kind }, typed);
+        }
+        return `${hex(value)} ${sign} ${literal(searchedDigits(typed).toUpperCase())}`;
     }
     const { text: wanted, period } = comparedValue(kind, typed, is === "equal", holdsAnyText);
     if (holdsAnyText && is === "equal" && wanted !== typed) {
