@@ -58,8 +58,8 @@ const forms: Record<EngineId, Form> = {
         blockComment: sticky(String.raw`/\*(?!M?!)`),
         strings: sticky(`${escaped("'")}|${escaped('"')}`),
         names: sticky(inBackticks),
-        // A name may begin with a digit, but not like "1e5".
-        words: sticky(String.raw`${number}|(?!\d+[eE][+-]?\d)[${letter}$]+`),
+        // A name may begin with a digit, but not like "1e5". Behind a point it may: "shop.12" and "shop.1e5" are tables.
+        words: sticky(String.raw`(?:(?=\d)|(?<![${letter}$\x60]))${number}|(?!\d+[eE][+-]?\d)[${letter}$]+`),
         signs: sticky(String.raw`/(?!\*)|-(?!-)|\.\.|[+*<>=!%^&|~?.,:;()@]`),
     },
     sqlite: {
