@@ -39,7 +39,8 @@ declare module "vitest" {
  *     const server = await databaseServer("mariadb");
  *     describe.runIf(server)("sessions", () => ...
  *
- * Tests that affect the complete server need one that no other file uses: `own` is its name.
+ * Tests that affect the complete server need one that no other file uses: `own` is its name. The window tests of Azure Storage share
+ * "windows", since the rows that they click may not be visible in a tree with the containers of all tests.
  */
 export async function databaseServer<Name extends ServerName>(name: Name, own = ""): Promise<ServerOf<Name> | undefined> {
     const { inject } = await import("vitest");

@@ -10,7 +10,7 @@ import { diskContent, fixedVhd } from "../../tools/vhdFiles.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-azure-"));
-const clients = emulatorClients((await databaseServer("storage"))!);
+const clients = emulatorClients((await databaseServer("storage", "windows"))!);
 const container = (await clients.blob("shopfiles")).getContainerClient("window-disks");
 await container.create();
 const disks = disksDouble(container);

@@ -7,7 +7,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { addStorageAccount, emulatorClients } from "../../tools/storageEmulator.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const window = windowForEachTest();
 const row = (label: string): Locator => window.page.getByRole("treeitem").filter({ has: window.page.getByText(label, { exact: true }) });
 

@@ -6,7 +6,7 @@ import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts"
 import { openWithAccount } from "../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const window = windowForEachTest();
 
 test("several files are uploaded with metadata, then copied and pasted in the same folder and elsewhere", async () => {

@@ -7,7 +7,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const window = windowForEachTest();
 
 test("a folder is uploaded, downloaded and deleted, and the user is asked about existing names", async () => {

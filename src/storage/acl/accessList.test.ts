@@ -5,7 +5,7 @@ import { startStorageLake } from "../../../tools/storageLake.ts";
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const name = "access-list-window";
 const ada = "6f2a1f0c-0000-4000-8000-000000000001";
 const window = windowForEachTest();

@@ -10,7 +10,7 @@ import { emulatorAccess, emulatorClients, leadAccountTo } from "../../../tools/s
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const tables = createSdkTablePort(emulatorClients(emulator), "shopfiles");
 const { signal } = new AbortController();
 const window = windowForEachTest();

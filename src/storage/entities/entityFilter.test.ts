@@ -11,7 +11,7 @@ import { backend } from "../../backend/index.ts";
 import { entityFilter } from "./entityFilter.ts";
 import { EntityModel } from "./entityModel.ts";
 
-const clients = emulatorClients((await databaseServer("storage"))!);
+const clients = emulatorClients((await databaseServer("storage", "windows"))!);
 const tables = createSdkTablePort(clients, "shopfiles");
 const { signal } = new AbortController();
 

@@ -7,7 +7,7 @@ import { startStorageHistory } from "../../../tools/storageHistory.ts";
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
-const history = await startStorageHistory((await databaseServer("storage"))!);
+const history = await startStorageHistory((await databaseServer("storage", "windows"))!);
 const service = await emulatorClients(history).blob("shopfiles");
 const container = service.getContainerClient("file-tab");
 const blob = container.getBlockBlobClient("price list.csv");

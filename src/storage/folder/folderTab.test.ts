@@ -5,7 +5,7 @@ import { passOn, startFront } from "../../../tools/storageFront.ts";
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const name = "folder-tab";
 const window = windowForEachTest();
 const namesNow = () => window.page.locator('.item-list [role="gridcell"][data-column="name"]').allInnerTexts();
@@ -109,8 +109,7 @@ test("a change that ends after its tab has gone to another folder doesn't affect
     await page.getByText("Moving big").waitFor({ state: "detached" });
     expect(await namesNow()).toEqual(["2.txt"]);
     await page.keyboard.press("Alt+ArrowLeft");
-    await row("bigger").waitFor();
-    expect(await namesNow()).toEqual(["bigger", "other"]);
+    await expect.poll(namesNow).toEqual(["bigger", "other"]);
     await slow.end();
     await container.delete();
 }, 90_000);

@@ -5,7 +5,7 @@ import { startStorageShares } from "../../../tools/storageShares.ts";
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const window = windowForEachTest();
 
 test("a file share is created, filled, resized and deleted", async () => {

@@ -8,7 +8,7 @@ import { emulatorAccess, emulatorClients, leadAccountTo } from "../../../tools/s
 import { openWithAccount } from "../../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const name = "properties-panel";
 const window = windowForEachTest((userData) => {
     writeFileSync(join(userData, "connections.json"), "[]");

@@ -5,7 +5,7 @@ import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorAccess, emulatorClients, leadAccountTo } from "../../../tools/storageEmulator.ts";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
-const emulator = (await databaseServer("storage"))!;
+const emulator = (await databaseServer("storage", "windows"))!;
 const window = windowForEachTest();
 
 test("messages are read, added, taken and cleared, as text and as Base64", async () => {
