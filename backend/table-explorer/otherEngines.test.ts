@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { nvarchar, say, startScriptedSqlServer, textRows, types } from "../../tools/scriptedSqlServer.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { realTypes } from "../../tools/realTypes.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import { valueInParts } from "../binary-value/binaryParts.ts";
@@ -15,6 +16,7 @@ import { explorerProviders } from "./explorerProviders.ts";
 import { filterSql } from "./filterSql.ts";
 import { TableQueries } from "./pageQuery.ts";
 import type { ExplorerColumn, RowEdit, Saved, TableShape } from "./requests.ts";
+import { refuseLoss } from "./refusedValues.ts";
 import { ChangeRun } from "./saveChanges.ts";
 
 const column = (name: string, type: string, kind: ValueKind, more: Partial<ExplorerColumn> = {}): ExplorerColumn => ({
@@ -122,7 +124,6 @@ test.each<[EngineId, type: string, kind: ValueKind, value: string, refused: RegE
     ["mssql", "decimal(10,2)", "number", "59.970000000000006", undefined],
     ["mysql", "int", "integer", "1.000", /unchanged/],
     ["oracle", "NUMBER(9)", "number", "1.000", /unchanged/],
-    ["oracle", "NUMBER", "number", "1.5", undefined],
     ["pgsql", "numeric(10,2)", "number", "12.345", /unchanged/],
     ["mssql", "date", "date", "2027-01-02 10:30", /unchanged/],
     ["mssql", "smalldatetime", "timestamp", "2027-01-02 10:30:31", /unchanged/],
@@ -135,6 +136,22 @@ test.each<[EngineId, type: string, kind: ValueKind, value: string, refused: RegE
     const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { own: value }, before: {} };
     const [{ problem = undefined } = {}] = writtenEdits(table, [edit]) as { problem?: string }[];
     expect(problem ?? "").toMatch(refused ?? /^$/);
+});
+
+test("no type refuses its own values", () => {
+    const refused = Object.entries(realTypes).flatMap(([engine, types]) =>
+        types.flatMap(({ type, values }) =>
+            values.filter((value) => {
+                try {
+                    refuseLoss(engine as EngineId, column("own", type, "text"), value);
+                    return false;
+                } catch {
+                    return true;
+                }
+            }),
+        ),
+    );
+    expect(refused).toEqual([]);
 });
 
 test("a filter for Łódź doesn't find Lodz, although a varchar column of SQL Server can't store the first one", () => {
