@@ -85,7 +85,8 @@ const atomic = /\s+atomic\b/iy;
 const existence = /\s+(?:not\s+)?exists\s*[^\s(]/iy;
 /** Matches MariaDB's `for i in 1..3 do`, but not `for each row`. */
 const loopValues = /\s+\S+\s+in\b/iy;
-const endedPart = /(?:case|for|if|loop|repeat|while)\b/iy;
+/** Matches the words after the END of a block, but not those in `where a = case b when 1 then 2 end for update`. */
+const endedPart = /(?:case|for(?!\s+(?:update|share)\b)|if|loop|repeat|while)\b/iy;
 
 /** The blocks of a routine, a trigger, an event or a rule. */
 class RoutineBlocks extends WordBlocks {

@@ -24,7 +24,7 @@ const holders: Record<Engine, RegExp> = {
     oracle: /(?:begin|declare)\b|<<|create\s+(?:or\s+replace\s+)?(?:and\s+(?:resolve|compile)\s+)?(?:(?:no)?force\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|package|trigger|type|library|java|mle)\b|with\s+(?:function|procedure)\b/iy,
     pgsql: /create\s+(?:or\s+replace\s+)?(?:function|procedure|rule)\b/iy,
     // Dumps put parts of it in comments such as /*!50003 ... */. MariaDB also runs blocks, branches and loops outside of routines.
-    mysql: /(?:\/\*M?!\d*\s*)?create(?:\s|\*\/|\/\*M?!\d*|or\s+replace\b|aggregate\b|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s*`'])+(?=[\s*]))+(?:function|procedure|trigger|event)\b|(?:begin\s+not\s+atomic|(?:case|if)\b[^;]{1,2000}?\bthen|(?:for|while)\b[^;]{1,2000}?\bdo|loop|repeat)\b/iy,
+    mysql: /(?:\/\*M?!\d*\s*)?create(?:\s|\*\/|\/\*M?!\d*|or\s+replace\b|aggregate\b|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s*`'])+(?=[\s*]))+(?:function|procedure|trigger|event)\b|(?:begin\s+not\s+atomic|case|for|if|loop|repeat|while)\b/iy,
     sqlite: /create\s+(?:temp(?:orary)?\s+)?trigger\b/iy,
 };
 
