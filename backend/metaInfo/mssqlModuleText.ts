@@ -1,6 +1,6 @@
 import { pathInSql } from "../../language/sqlNames.ts";
 
-const blank = String.raw`(?:\s|--[^\n]*(?:\n|$)|/\*[^]*?\*/)`;
+const blank = String.raw`(?:\s|--[^\n]*(?:\n|$)|/\*[^*]*(?:\*(?!/)[^*]*)*\*/)`;
 const written = String.raw`\[(?:[^\]]|\]\])*\]|"(?:[^"]|"")*"|[\p{L}\p{N}_@#$]+`;
 const heading = new RegExp(
     `^(${blank}*create${blank}+(?:or${blank}+alter${blank}+)?(?:view|proc|procedure|function|trigger)${blank}+)(?:(${written})${blank}*\\.${blank}*)?(${written})`,

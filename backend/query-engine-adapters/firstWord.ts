@@ -1,7 +1,11 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/** No two parts of this pattern can match the same characters, so a text with many comments is read only once. */
-const beginning = /^(?:\s|;|(?:--|#).*\n|\/\*[^*]*(?:\*(?!\/)[^*]*)*\*\/)*(\w*)/;
+/**
+ * Matches everything before a statement's first word. No two parts of this pattern can match the same characters, so a text with many
+ * comments is read only once.
+ */
+export const beforeFirstWord = String.raw`^(?:\s|;|(?:--|#)[^\n]*\n|/\*[^*]*(?:\*(?!/)[^*]*)*\*/)*`;
+const beginning = new RegExp(String.raw`${beforeFirstWord}(\w*)`);
 
 /**
  * Returns the first word of a statement after its comments, in lower case. Only use it to describe a statement, never to decide what may

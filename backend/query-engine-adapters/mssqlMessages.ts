@@ -1,4 +1,5 @@
 import type { Message, Place } from "../sessions/engineSession.ts";
+import { beforeFirstWord } from "./firstWord.ts";
 import { placeOfLine, placeOfWord, startOfLine } from "./places.ts";
 
 /** A message as the server sends it. */
@@ -29,10 +30,11 @@ function placeIn(text: string, line: number, message: string): Place | undefined
     return placeOfWord(text, named, from, to) ?? placeOfWord(text, named, from) ?? placeOfLine(text, line);
 }
 
+const definition = new RegExp(String.raw`${beforeFirstWord}(?:create|alter)\s+(?:or\s+alter\s+)?(?:proc|function|trigger|view)`, "i");
+
 /** Whether the batch creates or changes this procedure, function, trigger or view. Such a batch does nothing else. */
 const defines = (text: string, procName: string): boolean =>
-    /^(?:\s|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)*(?:create|alter)\s+(?:or\s+alter\s+)?(?:proc|function|trigger|view)/i.test(text)
-    && text.toLowerCase().includes(procName.split(".").at(-1)!.toLowerCase());
+    definition.test(text) && text.toLowerCase().includes(procName.split(".").at(-1)!.toLowerCase());
 
 /** Returns undefined for messages that only repeat what the session shows anyway. */
 export function mssqlMessage(notice: MssqlNotice, text: string): Message | undefined {

@@ -105,7 +105,8 @@ test("an error in the text of a procedure is marked there", async () => {
     );
     const text = "-- sums up\nALTER PROCEDURE total AS\nSELECT @b";
     expect((await recordRun(session, text)).told).toMatchObject([{ code: "137", place: { from: text.length - 2, to: text.length } }]);
-    expect((await recordRun(session, "EXEC total")).told).toMatchObject([{ code: "137", detail: "In dbo.total, line 3" }]);
+    const call = `${"/* sums up */\n".repeat(40)}EXEC total`;
+    expect((await recordRun(session, call)).told).toMatchObject([{ code: "137", detail: "In dbo.total, line 3" }]);
 });
 
 test("the session keeps track of its transaction and database", async () => {

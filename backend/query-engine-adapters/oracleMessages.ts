@@ -1,4 +1,5 @@
 import type { Message, Place } from "../sessions/engineSession.ts";
+import { beforeFirstWord } from "./firstWord.ts";
 import type { OracleFailure } from "./oraclePort.ts";
 import { placeAt, placeOfLine, startOfLine } from "./places.ts";
 
@@ -53,7 +54,7 @@ export interface StoredProgram {
 
 const name = String.raw`("[^"]+"|[\w$#]+)`;
 const creation = new RegExp(
-    String.raw`^(?:\s|--.*\n|/\*[^*]*(?:\*(?!/)[^*]*)*\*/)*create(?:\s+or\s+replace)?(?:\s+(?:non)?editionable)?(?:\s+(?:no\s*)?force)?\s+(?=(package\s+body|type\s+body|package|type|procedure|function|trigger|view|library)\s+(?:if\s+not\s+exists\s+)?(?:${name}\s*\.\s*)?${name})`,
+    String.raw`${beforeFirstWord}create(?:\s+or\s+replace)?(?:\s+(?:non)?editionable)?(?:\s+(?:no\s*)?force)?\s+(?=(package\s+body|type\s+body|package|type|procedure|function|trigger|view|library)\s+(?:if\s+not\s+exists\s+)?(?:${name}\s*\.\s*)?${name})`,
     "i",
 );
 

@@ -29,7 +29,7 @@ interface SqliteError extends Error {
 }
 
 /** Whether a text consists only of comments and semicolons. */
-const isBlank = (text: string): boolean => /^(?:\s|;|--.*(?:\n|$)|\/\*[^*]*(?:\*(?!\/)[^*]*)*(?:\*\/|$))*$/.test(text);
+const isBlank = (text: string): boolean => /^(?:\s|;|--[^\n]*(?:\n|$)|\/\*[^*]*(?:\*(?!\/)[^*]*)*(?:\*\/|$))*$/.test(text);
 
 /** SQLite's codes for authorizers: the action of attaching a file. */
 const attachesFile = 24;

@@ -9,7 +9,7 @@ import type { ObjectWords } from "./objectWords.ts";
 
 const withoutComment = (object: SchemaObject): SchemaObject => ({ ...object, comment: "" });
 
-const leading = String.raw`^((?:\s|--[^\n]*(?:\n|$)|/\*[^]*?\*/)*)`;
+const leading = String.raw`^((?:\s|--[^\n]*(?:\n|$)|/\*[^*]*(?:\*(?!/)[^*]*)*\*/)*)`;
 
 /** Turns "CREATE VIEW" into "CREATE OR REPLACE VIEW". Statements that create nothing stay as they are. */
 const createOrReplace = (statement: string): string =>
