@@ -120,7 +120,8 @@ function endingOf(text: string, engine: Engine, start: number, { delimiter, vari
             const head = commandFinders[engine](text, at);
             const command = head && commandOf(text, engine, at, head, variableMark);
             if (command && (sending.test(command.name) || discardings[engine]?.test(command.name))) {
-                return { end: at, next: behindCommand(text, head, command), endedBy: command };
+                const next = behindCommand(text, head, command);
+                return { end: at, next, seen: lineEnd(text, next), endedBy: command };
             }
             if (command) {
                 commands.push(command);
@@ -200,6 +201,7 @@ export const readStatement =
         }
         const piece = commandOf(text, engine, start, head, state.variableMark);
         const next = behindCommand(text, head, piece);
-        const read = { piece, next, seen: next, state: stateBehind(piece, state) };
+        // A quote that is closed later on the line makes the arguments longer.
+        const read = { piece, next, seen: lineEnd(text, next), state: stateBehind(piece, state) };
         return engine === "pgsql" ? withRows(text, read) : read;
     };
