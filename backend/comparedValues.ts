@@ -1,4 +1,5 @@
 // What users type to compare a column with it, in results and in tables.
+import { mayBeThousands } from "./data-import/writtenNumbers.ts";
 import { isNumber, isTime } from "./result-cache/sqliteTypeEncoding.ts";
 import { typedDate } from "./typedDate.ts";
 
@@ -10,8 +11,21 @@ interface Period {
 
 const hasDay = (kind: string): boolean => ["date", "timestamp", "instant"].includes(kind);
 
-/** A year, month, day, minute or second. There is no form for an hour alone. */
-const stretch = /^(\d{4})(?:-(\d\d)(?:-(\d\d)(?:[ T](\d\d):(\d\d)(?::(\d\d))?)?)?)?$/;
+/** Writes 2024/6/5 9:05 as 2024-06-05 09:05. A date has no time of day, even if it was copied with 00:00:00. */
+function plainTime(kind: string, typed: string): string {
+    if (!hasDay(kind)) {
+        return kind === "time" ? typed.replace(/^\s*(?=\d:)/, "0") : typed;
+    }
+    const text = typed
+        .trim()
+        .replace(/^(\d{4})(\d\d)(\d\d)(?=$|[ T])/, "$1-$2-$3")
+        .replace(/^(\d{4})\/(\d\d?)\/(?=\d)/, "$1-$2-")
+        .replaceAll(/(?<=^\d{4}-(?:\d\d?-)?|\d[ T])(?=\d(?!\d))/g, "0");
+    return kind === "date" ? text.replace(/[ T]00:00(?::00(?:\.0+)?)?Z?$/, "") : text;
+}
+
+/** A year, month, day, hour, minute or second. */
+const stretch = /^(\d{4})(?:-(\d\d)(?:-(\d\d)(?:[ T](\d\d)(?::(\d\d)(?::(\d\d))?)?)?)?)?$/;
 
 /**
  * The period that a written time stands for: everything that begins with it. A time of day is on the first day of 1970. Undefined for exact
@@ -39,10 +53,12 @@ const truths: Partial<Record<string, string>> = {
     true: "true",
     t: "true",
     yes: "true",
+    on: "true",
     1: "true",
     false: "false",
     f: "false",
     no: "false",
+    off: "false",
     0: "false",
 };
 
@@ -65,8 +81,7 @@ function isComparable(kind: string, text: string): boolean {
         case "time":
             return isTime(text);
         case "integer":
-            // "1.000" could mean a thousand.
-            return isNumber(text) && !text.includes(".");
+            return isNumber(text) && !mayBeThousands(text);
         case "number":
             return isNumber(text);
         case "boolean":
@@ -91,7 +106,8 @@ const isMisread = (kind: string, text: string): boolean =>
  * none. In SQLite, a column may contain any text.
  */
 export function comparedValue(kind: string, typed: string, isEqual: boolean, holdsAnyText = false): { text: string; period?: Period } {
-    const date = typedDate(undefined, kind, typed);
+    const dayFirst = typedDate(undefined, kind, typed);
+    const date = holdsAnyText ? dayFirst : plainTime(kind, dayFirst);
     const word = date.trim().toLowerCase();
     const text = (kind === "boolean" ? truths[word] : kind === "integer" || kind === "number" ? numbers[word] : undefined) ?? date;
     const period = writtenPeriod(text.trim(), kind);

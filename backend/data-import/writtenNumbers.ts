@@ -13,6 +13,9 @@ export interface WrittenNumber {
     exponent?: string;
 }
 
+/** Some people write a thousand as 1.000. */
+export const mayBeThousands = (text: string): boolean => /^\s*[-+]?[1-9]\d{0,2}(?:\.\d{3})+\s*$/.test(text);
+
 /** Reads "1,234.50", or "1.234,50" with a decimal comma. */
 export function readNumber(text: string, decimalComma: boolean): WrittenNumber | undefined {
     const [found, sign, whole = "", , fraction = "", exponent] = (decimalComma ? comma : point).exec(text) ?? [];

@@ -161,7 +161,6 @@ test("only the latest arrangement is kept, and it is removed with the result", a
     for (const [column, value] of [
         [0, "1,5"],
         [2, "03/01/2024"],
-        [2, "20240301"],
         [2, "10:30"],
     ] as const) {
         await expect(arrange([], [{ column, is: "less", value }])).rejects.toThrow("in the same format");

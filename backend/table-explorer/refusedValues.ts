@@ -2,7 +2,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { valueLoss } from "../data-compare/valueLoss.ts";
-import { withoutNoise } from "../data-import/writtenNumbers.ts";
+import { mayBeThousands, withoutNoise } from "../data-import/writtenNumbers.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import { booleanSql } from "../sqlValues.ts";
 import type { ExplorerColumn } from "./requests.ts";
@@ -39,7 +39,7 @@ export function refuseUnclearTime({ kind }: ValueColumn, value: NonNullable<Cell
         throw new Error(`${quoted(value)} could be read as different times. Write it with a colon, as in 10:30.`);
     }
     const isDay = kind === "date" || kind === "timestamp" || kind === "instant";
-    if (isDay && typeof value === "string" && /^\s*(?:\d{1,3}(?!\d)|\d{6}(?:\d{6})?(?![\d-]))/.test(value)) {
+    if (isDay && typeof value === "string" && /^\s*(?:\d{1,3}(?!\d|[ -]?[a-z]{3})|\d{6}(?:\d{6})?(?![\d-]))/i.test(value)) {
         throw new Error(`${quoted(value)} could be read as different days. Write the year first, as in 2027-01-31.`);
     }
 }
@@ -51,9 +51,8 @@ export function refuseLoss(engine: EngineId, { name, codePage, ...column }: Expl
     const loses = engine === "sqlite" ? undefined : valueLoss(engine, canonical, codePage);
     // Fractions of a second and the last digits of a float are rounded everywhere, as people expect.
     const isRounded = canonical.kind === "float" || canonical.kind === "time" || canonical.kind === "timestamp";
-    // Some people write a thousand as 1.000.
     const isWhole = canonical.kind === "integer" || (canonical.kind === "decimal" && canonical.scale === 0);
-    if (loses && (isWhole ? value.includes(".") : loses(isRounded ? value.replace(/\.\d+/, "") : withoutNoise(value)))) {
+    if (loses && (loses(isRounded ? value.replace(/\.\d+/, "") : withoutNoise(value)) || (isWhole && mayBeThousands(value)))) {
         throw new Error(
             canonical.kind === "text"
                 ? `${name} can't store all letters of ${quoted(value)}. A column of type nvarchar can.`

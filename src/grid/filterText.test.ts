@@ -32,4 +32,5 @@ test("a number without a sign is a value, and in quotation marks a part of one",
         { column: 1, is: "equal", value: "5" },
         { column: 1, is: "contained", value: "5" },
     ]);
+    expect(filtersOf(1, "10:30", "timestamp")).toEqual([{ column: 1, is: "contained", value: "10:30" }]);
 });

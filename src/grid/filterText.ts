@@ -17,6 +17,9 @@ const comparisons: Record<NonNullable<Pattern["comparison"]>, Meaning> = {
 /** In these columns, text without a sign is a complete value. Otherwise, 5 would also find 15 and 52. */
 const measured: ReadonlySet<ValueKind> = new Set(["integer", "number", "boolean", "date", "timestamp", "instant", "time"]);
 
+/** A time of day is only a part of a moment. */
+const isPart = (kind: ValueKind, value: string): boolean => (kind === "timestamp" || kind === "instant") && /^\d\d?:\d\d/.test(value);
+
 /** "<order>" is a part of a text, not a comparison. */
 const tag = /^\s*<[/?!]?[a-z][^<>]*>/i;
 
@@ -32,7 +35,7 @@ export function filtersOf(column: number, typed: string, kind: ValueKind): Filte
         return [];
     }
     const { comparison, value, isQuoted } = pattern;
-    const isWhole = value === "" || (measured.has(kind) && !isQuoted);
+    const isWhole = value === "" || (measured.has(kind) && !isQuoted && !isPart(kind, value));
     const { is, not }: Meaning = comparison ? comparisons[comparison] : { is: isWhole ? "equal" : "contained" };
     if (/^null$/i.test(value) && !isQuoted && (is === "equal" || is === "contained")) {
         return [{ column, is: "null", not }];
