@@ -116,9 +116,7 @@ export function FinderDialog({ close, children }: FinderDialogProps): ReactNode 
                     // The chosen entry runs once the focus is back in the work, and may move it.
                     onCloseAutoFocus={(event) => {
                         returnFocus(event);
-                        if (chosen.current) {
-                            setTimeout(chosen.current);
-                        }
+                        chosen.current?.();
                     }}
                 >
                     {children((run) => {

@@ -160,6 +160,8 @@ export function Tree<Item extends TreeNode>({
         if (!row || (press?.(row.node, event) ?? false)) {
             return;
         }
+        // Until the first match is selected, the selected row isn't the one that the user means.
+        const isFollowing = filter !== "" && (wanted !== filter || isSought.current);
         const page = Math.max(1, Math.floor(height / rowHeight) - 1);
         const isBranch = row.node.children !== undefined;
         const steps: Record<string, () => void> = {
@@ -172,7 +174,12 @@ export function Tree<Item extends TreeNode>({
             ArrowRight: () => (isBranch && !row.isOpen ? toggle(row) : (rows[chosen + 1]?.level ?? 0) > row.level && goTo(chosen + 1)),
             ArrowLeft: () =>
                 row.isOpen ? toggle(row) : goTo(rows.findLastIndex(({ level }, index) => index < chosen && level < row.level)),
-            Enter: () => choose(row.node),
+            Enter: () => {
+                const { node } = isFollowing ? (treeRows(roots, isOpen, filter, maySeek).find(({ isFit }) => isFit) ?? {}) : row;
+                if (node) {
+                    choose(node);
+                }
+            },
         };
         if (event.ctrlKey || event.metaKey || event.altKey) {
             return;

@@ -16,6 +16,8 @@ export type Tab = SavedTab;
 interface WorkspaceState extends SavedWorkspace {
     /** Why the latest changes to some tabs couldn't be saved, by the tab's id. */
     saveProblems: ReadonlyMap<string, string>;
+    /** How often a tab was activated, including one that was active already. */
+    activations: number;
     /** Returns undefined if the tab has been closed. */
     getTab: (id: string) => Tab | undefined;
 }
@@ -32,6 +34,7 @@ export const useWorkspaceStore = create<WorkspaceState>()((_, get) => ({
     closed: [],
     activeId: null,
     saveProblems: new Map(),
+    activations: 0,
     getTab: (id) => get().tabs.find((tab) => tab.id === id),
 }));
 const { getState, setState } = useWorkspaceStore;
@@ -188,7 +191,7 @@ export const renameTab = (id: string, name: string): void => changeTab(id, { nam
 
 export function activateTab(id: string): void {
     if (!opensBehind) {
-        setState({ activeId: id });
+        setState(({ activations }) => ({ activeId: id, activations: activations + 1 }));
     }
 }
 

@@ -116,15 +116,16 @@ export function refuseTyping(event: Pick<KeyboardEvent, "preventDefault" | "stop
 }
 
 /**
- * Releases the focus whenever another tab is activated, so that its content can take it once it is there. Menus and dialogs keep it. If a
- * tab closes while the user is typing in it, for example once it has been saved, the rest of the text isn't typed into the next tab.
+ * Releases the focus whenever a tab is activated, so that its content can take it once it is there. Menus and dialogs keep it. If a tab
+ * closes while the user is typing in it, for example once it has been saved, the rest of the text isn't typed into the next tab.
  */
 export function freeKeysForNextTab(): void {
     addEventListener("keydown", watchTyping, { capture: true });
     addEventListener("pointerdown", stopTyping, { capture: true });
-    useWorkspaceStore.subscribe(({ activeId, tabs }, before) => {
+    useWorkspaceStore.subscribe(({ activeId, tabs, activations }, before) => {
         const holder = document.activeElement as HTMLElement | null;
-        if (activeId === before.activeId) {
+        const wasActive = activeId === before.activeId;
+        if (wasActive && (activations === before.activations || contentInFront()?.contains(holder))) {
             return;
         }
         lostText = "";
@@ -133,6 +134,9 @@ export function freeKeysForNextTab(): void {
         }
         if (!holder?.closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
             holder?.blur();
+        }
+        if (wasActive) {
+            focusTabInFront();
         }
     });
 }

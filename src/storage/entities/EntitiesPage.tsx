@@ -7,6 +7,7 @@ import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
 import { AccountLabel } from "../AccountLabel.tsx";
 import type { TabProps } from "../../tabs/tabKind.ts";
+import { useFirstFocus } from "../../workspace/useFirstFocus.ts";
 import { addColumn } from "./addColumn.ts";
 import { EntityChanges } from "./EntityChanges.tsx";
 import { EntityImports } from "./EntityImports.tsx";
@@ -99,6 +100,7 @@ function Status({ model }: { model: EntityModel }): ReactNode {
 
 function Entities({ model }: { model: EntityModel }): ReactNode {
     useGrid(model);
+    const own = useFirstFocus<HTMLDivElement>();
     return (
         <>
             {model.showsWhere && (
@@ -110,7 +112,7 @@ function Entities({ model }: { model: EntityModel }): ReactNode {
                     set={(where) => model.setWhere(where)}
                 />
             )}
-            <div className="entity-rows" data-region="content" data-focus role="region" aria-label="Entities">
+            <div ref={own} className="entity-rows" data-region="content" data-focus role="region" aria-label="Entities">
                 <Grid model={model} label={`Entities of ${model.table}`} />
             </div>
             {model.changes.rows.size > 0 && <EntityChanges model={model} />}
