@@ -163,6 +163,21 @@ test("a filter for Łódź doesn't find Lodz, although a varchar column of SQL S
     expect(found).toEqual(["@p1", "CONVERT(varchar(max), @p1)"]);
 });
 
+/** A value as the statement contains it. */
+function written(engine: EngineId, type: string, value: string): string | undefined {
+    const columns = [column("id", "int", "integer"), column("own", type, "integer")];
+    const table = changedTable({ engine, place, shape: { columns, key: [0], references: [], referencedBy: [] } });
+    const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { own: value }, before: {} };
+    const [sent] = writtenEdits(table, [edit]) as { sql?: string }[];
+    return / = (\S+) WHERE/.exec(sent?.sql ?? "")?.[1];
+}
+
+test("numbers and truth values from other servers are written as the column's server reads them", () => {
+    expect(written("pgsql", "int", "5.00")).toBe("5");
+    expect(written("mssql", "int", "5.0000")).toBe("5");
+    expect(written("mysql", "tinyint(1)", "true")).toBe("1");
+});
+
 test("SQL Server doesn't round a number that it compares", () => {
     const column = { type: "decimal(18,0)", kind: "number" } as const;
     const sent = ["2", "1.5"].map((value) => explorerProviders.mssql.value(column, value, { parameters: [] }));
