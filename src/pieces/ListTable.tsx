@@ -1,4 +1,5 @@
 import { useEffect, useRef, type MouseEvent, type ReactNode } from "react";
+import { focusTabInFront } from "../workspace/focus.ts";
 import { rowByKey } from "./rowByKey.ts";
 import "./listTable.css";
 
@@ -38,6 +39,12 @@ export function ListTable<Row>(props: Props<Row>): ReactNode {
     useEffect(() => {
         region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
     }, [chosen]);
+    useEffect(() => {
+        // The rows may arrive long after the tab was opened.
+        if (isFirst) {
+            focusTabInFront();
+        }
+    }, [isFirst]);
     const look = ({ is, isRare }: ListColumn<Row>): string => `${is ?? ""} ${isRare ? "rare" : ""}`;
     return (
         <div

@@ -56,6 +56,13 @@ test("a middle click closes a tab, and pastes nothing into the script in front",
     expect(await scriptText()).toBe("two");
 });
 
+test("a click on the tab in front moves the keyboard back to its content", async () => {
+    await window.page.getByPlaceholder("Find an object").click();
+    await window.page.getByRole("tab", { name: "Script 1" }).click();
+    await window.page.keyboard.type("one");
+    await expect.poll(scriptText).toBe("one");
+});
+
 test("switching tabs takes no longer after sixty switches than at first", async () => {
     const { page, context } = window;
     await page.keyboard.type("one");

@@ -1,7 +1,8 @@
-import { memo, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
+import { memo, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import { nameOf, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import { sizeText } from "../../files/fileFacts.ts";
 import { Icon } from "../../pieces/Icon.tsx";
+import { focusTabInFront } from "../../workspace/focus.ts";
 import { chooseItem, choosingBy } from "./choosing.ts";
 import type { FolderList } from "./folderLists.ts";
 import { placeOf, comparerOf, type ItemOrder, type SortColumn } from "./folderState.ts";
@@ -108,6 +109,7 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
     /** The item at the top of the visible area. It stays there when items are inserted above it. */
     const first = useRef<StorageItem>(undefined);
     const firstNow = (): StorageItem | undefined => items[Math.floor(box.current!.scrollTop / rowHeight)];
+    useEffect(focusTabInFront, []);
     useLayoutEffect(() => {
         const element = box.current!;
         const place = first.current && element.scrollTop > 0 ? placeOf(items, first.current, comparerOf(order)) : -1;

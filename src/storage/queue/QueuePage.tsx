@@ -133,6 +133,7 @@ function Messages({ state, setState }: TabProps<QueueTabState>): ReactNode {
             <div className="queue-messages" data-region="content">
                 {message && (
                     <ListTable
+                        isFirst
                         label="Messages"
                         columns={columns}
                         rows={messages}
