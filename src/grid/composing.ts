@@ -29,6 +29,7 @@ export function listenToComposing(view: GridView, model: GridModel, editor: Cell
     // Shows the unfinished letters. The browser also needs a text for its cursor, and would otherwise scroll to one in the cells.
     const shown = document.createElement("span");
     shown.className = "grid-composed";
+    shown.ariaHidden = "true";
     const letters = document.createTextNode(nothing);
     shown.append(letters);
     /** The cell for the unfinished letters. */

@@ -125,7 +125,9 @@ export function freeKeysForNextTab(): void {
     useWorkspaceStore.subscribe(({ activeId, tabs, activations }, before) => {
         const holder = document.activeElement as HTMLElement | null;
         const wasActive = activeId === before.activeId;
-        if (wasActive && (activations === before.activations || contentInFront()?.contains(holder))) {
+        const content = contentInFront();
+        // A tab that was activated a moment ago may not be in the page yet.
+        if (wasActive && (activations === before.activations || !content?.id.endsWith(activeId!) || content.contains(holder))) {
             return;
         }
         lostText = "";
