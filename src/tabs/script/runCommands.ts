@@ -10,6 +10,10 @@ import type { ScriptState } from "./scriptTab.tsx";
 
 const run = (what: "script" | "statement") => async (id: string, state: ScriptState) => {
     const now = scriptNow(id);
+    // The run replaces the results, and the focus would disappear with them.
+    if (document.activeElement?.closest(".results")) {
+        focusContent();
+    }
     const { runScript } = await import("./runningScript.ts");
     await runScript(id, state, what, now);
 };

@@ -105,6 +105,17 @@ test("the rows get the focus, and keep it when a result is maximized and restore
     await expect.poll(() => grids.first().evaluate((grid) => grid === document.activeElement)).toBe(true);
 });
 
+test("typing goes on in the script after a click on its buttons, and after running it again from its result", async () => {
+    const { keyboard } = window.page;
+    await keyboard.insertText("select name from product;");
+    await window.page.getByRole("button", { name: "Run", exact: true }).click();
+    await keyboard.type("--a");
+    await cell("Cup").click();
+    await keyboard.press("F5");
+    await keyboard.type("b");
+    await expect.poll(window.scriptText).toBe("select name from product;--ab");
+});
+
 test("a filtered result shows how many rows match", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText("select * from product");
