@@ -11,6 +11,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { exportEntries } from "../results/exportResult.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
+import { returnKeys } from "../workspace/focus.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { withAllRows } from "./exportRows.ts";
 import { navigationOf } from "./navigation.ts";
@@ -101,7 +102,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
         ...removeRelationEntries(id, state, model!),
     ];
     return (
-        <div className="bar" data-region="bar">
+        <div className="bar" data-region="bar" onMouseDown={returnKeys}>
             {connection && (
                 <ConnectionLabel
                     connection={connection}

@@ -79,6 +79,7 @@ test("changes are saved once, including an open cell, and survive a reload; chan
 
     // The message about one save doesn't block the next one.
     await cell(3, 3).click();
+    await page.getByRole("button", { name: "Refresh the rows" }).click();
     await page.keyboard.type("next");
     await press("Enter");
     await page.getByRole("button", { name: "Save" }).click({ timeout: 3000 });

@@ -177,6 +177,18 @@ export function focusContent(): void {
     }
 }
 
+/** For a bar above rows. After a click on a button, people go on typing in the rows. On the button, Enter would do the same thing again. */
+export function returnKeys(event: Pick<MouseEvent, "target" | "preventDefault">): void {
+    const button = (event.target as Element).closest("button");
+    if (button) {
+        event.preventDefault();
+        // An opening menu takes the focus itself.
+        if (!button.hasAttribute("aria-haspopup")) {
+            focusContent();
+        }
+    }
+}
+
 /** Returns the sidebar, the tabs, and the active tab's regions: bar, content, panel. A tab without any is a region itself. */
 function regionsNow(): Element[] {
     const regions = [...document.querySelectorAll("[data-region]")].filter(isThere);

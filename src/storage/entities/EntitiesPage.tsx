@@ -7,6 +7,7 @@ import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
 import { AccountLabel } from "../AccountLabel.tsx";
 import type { TabProps } from "../../tabs/tabKind.ts";
+import { returnKeys } from "../../workspace/focus.ts";
 import { useFirstFocus } from "../../workspace/useFirstFocus.ts";
 import { addColumn } from "./addColumn.ts";
 import { EntityChanges } from "./EntityChanges.tsx";
@@ -47,7 +48,7 @@ function AddButton({ model }: { model: EntityModel }): ReactNode {
 
 function Bar({ state, model }: { state: EntityState; model: EntityModel | undefined }): ReactNode {
     return (
-        <div className="bar" data-region="bar">
+        <div className="bar" data-region="bar" onMouseDown={returnKeys}>
             <AccountLabel account={state.account} />
             <nav className="crumbs" aria-label="Place">
                 <Icon name="unfold" />
