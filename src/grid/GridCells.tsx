@@ -82,7 +82,8 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
         model.finishEditing = () => editor.finish();
         listenToKeys(shown, model, editor, actions);
         listenToPointer(shown, model, editor, actions);
-        listenToComposing(shown, model, editor);
+        const gone = new AbortController();
+        listenToComposing(shown, model, editor, gone.signal);
         const isInField = ({ target }: Event): boolean => (target as Element).matches("input, textarea");
         root.addEventListener("copy", (event) => {
             if (!isInField(event)) {
@@ -117,6 +118,7 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
             editor.finish();
             model.finishEditing = doNothing;
             model.isPressed = false;
+            gone.abort();
             shown.remove();
         };
     }, [model, hasViewer]);

@@ -19,8 +19,8 @@ declare class EditContext extends EventTarget {
 
 const nothing = "\u200b";
 
-/** Opens the active cell with text that arrives without a key of its own. */
-export function listenToComposing(view: GridView, model: GridModel, editor: CellEditor): void {
+/** Opens the active cell with text that arrives without a key of its own, until `gone` is aborted. */
+export function listenToComposing(view: GridView, model: GridModel, editor: CellEditor, gone: AbortSignal): void {
     if (!("EditContext" in globalThis) || !model.source.key) {
         return;
     }
@@ -40,13 +40,15 @@ export function listenToComposing(view: GridView, model: GridModel, editor: Cell
             void editor.open(text);
         }
     };
-    context.addEventListener("compositionstart", () => {
+    /** The browser keeps a context with listeners, and its grid, in memory for ever. */
+    const on = (name: string, listener: (event: Event) => void): void => context.addEventListener(name, listener, { signal: gone });
+    on("compositionstart", () => {
         place = model.selection.active;
         const { left, top } = view.box(place);
         Object.assign(shown.style, { left: `${left}px`, top: `${top}px` });
         shown.classList.add("shown");
     });
-    context.addEventListener("textupdate", (event) => {
+    on("textupdate", (event) => {
         if (place) {
             letters.data = context.text;
             const bounds = shown.getBoundingClientRect();
@@ -56,7 +58,7 @@ export function listenToComposing(view: GridView, model: GridModel, editor: Cell
             open((event as TextUpdate).text);
         }
     });
-    context.addEventListener("compositionend", (event) => {
+    on("compositionend", (event) => {
         // A click elsewhere also ends the composition. The letters aren't meant for that place.
         const isMeant = place === model.selection.active && root.matches(":focus");
         place = undefined;

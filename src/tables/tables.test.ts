@@ -119,6 +119,25 @@ test("changes are saved once, including an open cell, and survive a reload; chan
     await expect.poll(() => page.locator(".statements li").allTextContents()).toEqual([expect.stringContaining("INSERT")]);
 });
 
+test("a closed table leaves nothing in memory", async () => {
+    const { page } = window;
+    await openTable("orders");
+    const devTools = await page.context().newCDPSession(page);
+    await devTools.send("Performance.enable");
+    const nodes: number[] = [];
+    for (let round = 0; round < 6; round++) {
+        await page.getByRole("treeitem", { name: "orders", exact: true }).dblclick();
+        await cell(0, 0).waitFor();
+        await press("Control+W");
+        await cell(0, 0).waitFor({ state: "detached" });
+        await devTools.send("HeapProfiler.collectGarbage");
+        await devTools.send("HeapProfiler.collectGarbage");
+        nodes.push((await devTools.send("Performance.getMetrics")).metrics.find(({ name }) => name === "Nodes")!.value);
+    }
+    // A single open table has more than 300.
+    expect(nodes.at(-1)! - nodes[1]!).toBeLessThan(300);
+});
+
 test("a new row that was saved before the window crashed is no longer unsaved after the reload", async () => {
     const { page, userData } = window;
     await openTable("orders");
