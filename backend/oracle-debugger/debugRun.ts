@@ -17,6 +17,8 @@ import { checkReadiness } from "./readiness.ts";
 
 /** How long (ms) the database may take to call back. */
 const callPatience = 20_000;
+/** How long (ms) the connection may take to arrive here after the database has reported it. This process or a tunnel may be busy. */
+const arrivalPatience = 2000;
 /** How long (ms) the call may continue after the debugger's connection has ended. */
 const endPatience = 3000;
 /** How long (ms) before the program is released the server is told to stop the call. Otherwise the program would continue. */
@@ -67,7 +69,7 @@ async function meet(session: BackendSession, callBack: CallBack, address: string
         { signal: AbortSignal.any([signal, patience]) },
     );
     const refused = connected.then(
-        () => wait(stopHeadStart, "another program answered"),
+        () => wait(arrivalPatience, "another program answered"),
         (error: unknown) => (patience.aborted ? `it gave up after ${callPatience / 1000} s` : (error as Error).message),
     );
     const socket = await Promise.race([callBack.socket, refused]);
