@@ -177,7 +177,10 @@ export function focusContent(): void {
     }
 }
 
-/** For a bar above rows. After a click on a button, people go on typing in the rows. On the button, Enter would do the same thing again. */
+/**
+ * For the bar above a script or rows. After a click on a button, people go on typing below it. On the button, Enter would do the same thing
+ * again.
+ */
 export function returnKeys(event: Pick<MouseEvent, "target" | "preventDefault">): void {
     const button = (event.target as Element).closest("button");
     if (button) {

@@ -15,7 +15,8 @@ import { Badge, EngineSign } from "../../pieces/Signs.tsx";
 import { PlanButtons } from "../../plan/PlanButtons.tsx";
 import { counted } from "../../pieces/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
-import { activateTab, setTabState } from "../../stores/workspaceStore.ts";
+import { setTabState } from "../../stores/workspaceStore.ts";
+import { returnKeys } from "../../workspace/focus.ts";
 import type { TabProps } from "../tabKind.ts";
 import { keepSchema } from "./keptDatabase.ts";
 import { connectionMenu } from "./runCommands.ts";
@@ -140,15 +141,7 @@ export function ScriptBar(props: TabProps<ScriptState>): ReactNode {
     const running = useSession(props.id, ({ state }) => isRunning(state));
     useSession(props.id, ({ state }) => state.phase);
     return (
-        <div
-            className="bar"
-            data-region="bar"
-            onMouseDown={(event) => {
-                // After a click on "Run", people go on typing. On the button, Enter would run the script again.
-                event.preventDefault();
-                activateTab(props.id);
-            }}
-        >
+        <div className="bar" data-region="bar" onMouseDown={returnKeys}>
             <CommandButton command="run" icon="run" kind={running ? "plain" : "next"}>
                 Run
             </CommandButton>
