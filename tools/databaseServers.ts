@@ -8,6 +8,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestProject } from "vitest/node";
 import { startMariadb } from "./mariadb.ts";
+import { startMysql } from "./mysql.ts";
 import { startPostgresql } from "./postgresql.ts";
 import { startStorageEmulator } from "./storageEmulator.ts";
 
@@ -20,10 +21,14 @@ export interface DatabaseServer {
 /** Returns undefined if the server isn't installed. */
 export type StartServer<Server = DatabaseServer> = (folder: string) => Promise<(Server & { process: ChildProcess }) | undefined>;
 
-const starts = { mariadb: startMariadb, postgresql: startPostgresql, storage: startStorageEmulator } satisfies Record<
-    string,
-    StartServer<object>
->;
+/** The tests of MariaDB run on MySQL if `PELQUIN_MYSQL` is the path of its program `mysqld`. */
+export const onMysql = Boolean(process.env.PELQUIN_MYSQL);
+
+const starts = {
+    mariadb: onMysql ? startMysql : startMariadb,
+    postgresql: startPostgresql,
+    storage: startStorageEmulator,
+} satisfies Record<string, StartServer<object>>;
 type ServerName = keyof typeof starts;
 type ServerOf<Name extends ServerName> = Omit<NonNullable<Awaited<ReturnType<(typeof starts)[Name]>>>, "process">;
 
