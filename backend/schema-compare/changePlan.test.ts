@@ -3,7 +3,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { scriptMakers } from "../../language/scripts.ts";
 import { exampleMssqlCatalog, exampleOracleCatalog } from "../../tools/exampleCatalogs.ts";
 import { scriptText } from "../ddl/scriptText.ts";
-import { describe, objectKey, type Column, type DatabaseSchema, type SchemaObject } from "../metaInfo/schemaModel.ts";
+import { describe, objectKey, type Column, type DatabaseSchema, type Routine, type SchemaObject } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import { planChanges } from "./changePlan.ts";
@@ -153,6 +153,26 @@ const ordersAndHistory = (...columns: Column[]): SchemaObject[] =>
         foreignKeys: [],
         checks: [],
     }));
+const salesOf = (...columns: Column[]): SchemaObject => ({
+    ...describe("table", "dbo", "Sales"),
+    columns,
+    indexes: [],
+    foreignKeys: [],
+    checks: [],
+});
+const rate = (value: string): Routine => ({
+    ...describe("function", "dbo", "Rate"),
+    parameters: [],
+    returns: "money",
+    definition: `CREATE FUNCTION dbo.Rate() RETURNS money AS BEGIN RETURN ${value} END`,
+});
+const gross: Routine = {
+    ...describe("function", "dbo", "Gross"),
+    parameters: [],
+    returns: "money",
+    needs: [objectKey(rate(""))],
+    definition: "CREATE FUNCTION dbo.Gross() RETURNS money WITH SCHEMABINDING AS BEGIN RETURN dbo.Rate() END",
+};
 const save = procedure("Store", "CREATE PROCEDURE dbo.Store @ids dbo.Ids READONLY AS RETURN", [objectKey(idsType("int"))]);
 
 test.each<[string, SchemaObject[], SchemaObject[], string[]]>([
@@ -172,6 +192,24 @@ test.each<[string, SchemaObject[], SchemaObject[], string[]]>([
             "CREATE TYPE dbo.Ids AS TABLE (\n    Id bigint NULL\n)\nGO",
             "CREATE PROCEDURE dbo.Store @ids dbo.Ids READONLY AS RETURN\nGO",
         ],
+    ],
+    [
+        "a procedure may use a column that comes with it, even if the login can't see what it needs",
+        [salesOf(column("Id", "int")), procedure("A", "CREATE PROCEDURE dbo.A AS PRINT 1")],
+        [salesOf(column("Id", "int"), column("Total", "money")), procedure("A", "CREATE PROCEDURE dbo.A AS SELECT Total FROM dbo.Sales")],
+        ["ALTER TABLE dbo.Sales ADD Total money NULL\nGO", "ALTER PROCEDURE dbo.A AS SELECT Total FROM dbo.Sales\nGO"],
+    ],
+    [
+        "a function changes although another one is bound to it",
+        [rate("0.19"), gross],
+        [rate("0.2"), gross],
+        ["DROP FUNCTION dbo.Gross\nGO", `${rate("0.2").definition.replace("CREATE", "ALTER")}\nGO`, `${gross.definition}\nGO`],
+    ],
+    [
+        "a function that fills a table becomes one that is a query",
+        [{ ...gross, returns: "table", definition: "CREATE FUNCTION dbo.Gross() RETURNS @t TABLE (a int) AS BEGIN RETURN END" }],
+        [{ ...gross, returns: "table", definition: "CREATE FUNCTION dbo.Gross() RETURNS TABLE AS RETURN SELECT 1 AS a" }],
+        ["DROP FUNCTION dbo.Gross\nGO", "CREATE FUNCTION dbo.Gross() RETURNS TABLE AS RETURN SELECT 1 AS a\nGO"],
     ],
     [
         "a history table changes with its table",

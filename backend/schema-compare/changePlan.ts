@@ -46,13 +46,15 @@ function lateness(
     const byKey = new Map(created.map((object) => [keyOf(object), object]));
     const known = new Map<SchemaObject, boolean>();
     const needsLate = (need: string): boolean =>
-        altered.has(need) || changes.get(need)?.movesColumns === true || (byKey.has(need) && isLate(byKey.get(need)!));
+        altered.has(need) || changes.get(need)?.disturbsUsers === true || (byKey.has(need) && isLate(byKey.get(need)!));
     function isLate(object: SchemaObject): boolean {
         if (!known.has(object)) {
             // Functions may call each other.
             known.set(object, false);
             const isRoutine = "parameters" in object || object.kind === "package" || object.kind === "synonym";
-            known.set(object, lateKinds.has(object.kind) || (isRoutine && needsOf(object).some(needsLate)));
+            // No table needs a procedure, and not every login may see what a procedure needs.
+            const isLast = lateKinds.has(object.kind) || object.kind === "procedure";
+            known.set(object, isLast || (isRoutine && needsOf(object).some(needsLate)));
         }
         return known.get(object)!;
     }
@@ -241,13 +243,15 @@ export async function planChanges(
     const changed = orderByNeeds(source.objects).flatMap((to) => {
         // Objects that had to be dropped are recreated in their new form.
         const change = away.has(keyOf(to)) ? undefined : changes.get(keyOf(to));
-        return change ? [{ key: keyOf(to), from: have.get(keyOf(to))!, to, change }] : [];
+        const from = have.get(keyOf(to))!;
+        // The new text may use other tables than the old one.
+        return change ? [{ key: keyOf(to), from, to, change, isLast: isLate(from) || isLate(to) }] : [];
     });
-    for (const { key, from, to, change } of changed) {
-        const { statements, ahead = [], movesColumns, ...known } = change;
-        const told = { ...known, ...(movesColumns && (await rowsWithGoneValues(scope, from, to, server))) };
+    for (const { key, from, to, change, isLast } of changed) {
+        const { statements, ahead = [], disturbsUsers, ...known } = change;
+        const told = { ...known, ...(disturbsUsers && (await rowsWithGoneValues(scope, from, to, server))) };
         plan.ahead.push(...ahead.map((sql): ChangeStep => ({ sql, does: "add", about: from.name, key })));
-        if (!isLate(from)) {
+        if (!isLast) {
             add(key, statements, "change", told);
         }
     }
@@ -292,14 +296,14 @@ export async function planChanges(
         add(keyOf(table), [sql], "change", { costs: "All its rows are read to check whether they fit." }),
     );
     // New objects may need changed ones, and vice versa.
-    const lateChanges = new Map(changed.filter(({ from }) => isLate(from)).map(({ key, to, change }) => [to, { key, change }]));
+    const lateChanges = new Map(changed.filter(({ isLast }) => isLast).map(({ key, to, change }) => [to, { key, change }]));
     let fresh: SchemaObject[] = [];
     for (const object of orderByNeeds([...created.filter(isLate), ...lateChanges.keys()])) {
         const late = lateChanges.get(object);
         if (late) {
             create(fresh);
             fresh = [];
-            const { statements, ahead: _ahead, movesColumns: _moves, ...told } = late.change;
+            const { statements, ahead: _ahead, disturbsUsers: _disturbs, ...told } = late.change;
             add(late.key, statements, "change", told);
         } else {
             fresh.push(object);

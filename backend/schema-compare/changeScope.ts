@@ -123,8 +123,8 @@ export function changeScope(
             altered.set(keyOf(table), { from: table, to: designOf(table), moved: [...columns] });
         }
     };
-    const movedTypes = new Set([...changes].filter(([, change]) => change?.movesColumns).map(([key]) => key));
-    for (const type of [...movedTypes].map((key) => have.get(key)!)) {
+    const disturbing = new Set([...changes].filter(([, change]) => change?.disturbsUsers).map(([key]) => key));
+    for (const type of types.filter((other) => disturbing.has(keyOf(other)))) {
         for (const table of staying) {
             noteMoved(
                 table,
@@ -145,7 +145,7 @@ export function changeScope(
         );
     const isHindering = (object: SchemaObject): boolean =>
         (words.isInTheWay(object)
-            && (needsOf(object).some((need) => away.has(need) || gone.has(need) || movedTypes.has(need)) || usesMoved(object)))
+            && (needsOf(object).some((need) => away.has(need) || gone.has(need) || disturbing.has(need)) || usesMoved(object)))
         // SQL Server doesn't drop a type that a routine uses.
         || (engine === "mssql" && needsOf(object).some((need) => away.has(need) && have.get(need)?.kind === "type"));
     const goneRoutines = (): SchemaObject[] => [...away].flatMap((key) => have.get(key) ?? []).filter((object) => "parameters" in object);
@@ -170,7 +170,7 @@ export function changeScope(
     }
 
     const loosened = new Map<string, Table>();
-    const changedTypes = both.filter(({ key }) => movedTypes.has(key));
+    const changedTypes = both.filter(({ key }) => disturbing.has(key));
     const isStale = valuesOf(changedTypes);
     const calls = callsOf(engine === "pgsql" ? goneRoutines() : []);
     for (const table of engine === "pgsql" ? staying : []) {

@@ -5,8 +5,11 @@ export interface ObjectChange {
     statements: string[];
     /** Statements that must be committed before others can use what they create. */
     ahead?: string[];
-    /** Whether columns of this type are rewritten, so that anything that uses them is in the way. */
-    movesColumns?: boolean;
+    /**
+     * Whether objects that use this one may be in the way: those that use a column whose type is rewritten, or that SQL Server has bound to
+     * what they use.
+     */
+    disturbsUsers?: boolean;
     /** Sentences about data that is permanently lost, and about what the change costs or why it may be refused. */
     loses?: string;
     costs?: string;

@@ -19,6 +19,10 @@ function sequenceWords({ options }: Sequence, words: readonly string[]): string 
     return words.map((word) => optionText(options, word)).join("");
 }
 
+/** What a function returns: a value, the rows of a query, or a table that it fills. SQL Server can't change one into another. */
+const functionForm = (object: SchemaObject): string =>
+    "returns" in object && object.returns === "table" ? (/\breturns\s+@/i.test(object.definition) ? "table" : "query") : "value";
+
 export const mssqlObjectWords: ObjectWords = {
     isInTheWay: (object) => "definition" in object && /\bwith\s[^]*?\bschemabinding\b/i.test(object.definition),
     drop: (object) =>
@@ -31,12 +35,13 @@ export const mssqlObjectWords: ObjectWords = {
             return { statements: [`ALTER SEQUENCE ${pathInSql("mssql", to.schema, to.name)}${words}${rules}`] };
         }
         const isProgram = ["view", "function", "procedure", "trigger"].includes(to.kind);
-        if (!isProgram || ("returns" in from && "returns" in to && (from.returns === "table") !== (to.returns === "table"))) {
+        if (!isProgram || functionForm(from) !== functionForm(to)) {
             return undefined;
         }
         const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
         const user = to.kind === "function" && tables.find((table) => calledFunctions(table, [from]).length > 0);
         return {
+            disturbsUsers: true,
             ...(user && { fails: `SQL Server refuses this while a check, a default or a computed column of ${user.name} calls it.` }),
             statements: [
                 ...schemaDdl("mssql", [withoutComment(to)]).statements.map(mssqlAltering),

@@ -115,7 +115,7 @@ function replaceType(from: UserType, to: UserType, { tables, types }: Surroundin
             ...attributes,
             `DROP ${kindOf(from)} ${path(old)}`,
         ],
-        movesColumns: true,
+        disturbsUsers: true,
         ...(stuck && { fails: `The type ${path(stuck)} uses it and is in use itself, so the server refuses to drop the old type.` }),
         costs: "The tables that use it are rewritten.",
     };
