@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import { changedTable } from "./changeGenerator/changeUtils.ts";
@@ -94,9 +94,19 @@ const types: Partial<Record<EngineId, Record<string, string[]>>> = {
         time: quoted("-838:59:59", "10:30:00", "838:59:59"),
         "enum('small', 'medium', 'large', '10')": quoted("small", "medium", "large", "10"),
         "set('new', 'old', 'blue')": quoted("new", "old", "new,blue", "", "old,blue"),
-        uuid: quoted("0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69", "ffffffff-3a1e-4f0a-8a2b-1f3d2c4b5a69"),
-        inet6: quoted("::1", "2001:db8::ff00:42:8329"),
         geometry: ["point(1, 2)", "point(0, 5)"],
+        ...(onMysql
+            ? {
+                  "varchar(90) character set utf8mb4 collate utf8mb4_0900_ai_ci": [...texts.filter((text) => text.length < 90), "'a '"],
+                  "varchar(90) character set utf8mb4 collate utf8mb4_0900_as_cs": [...texts.filter((text) => text.length < 90), "'a '"],
+                  "char(4) character set utf8mb4 collate utf8mb4_0900_bin": quoted("a", "b", "B", ""),
+                  "point srid 4326": ["st_srid(point(10, 50), 4326)", "st_srid(point(0, 5), 4326)"],
+                  "vector(3)": quoted("[1,2,3]", "[0,0.1,-5]").map((text) => `string_to_vector(${text})`),
+              }
+            : {
+                  uuid: quoted("0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69", "ffffffff-3a1e-4f0a-8a2b-1f3d2c4b5a69"),
+                  inet6: quoted("::1", "2001:db8::ff00:42:8329"),
+              }),
     },
     sqlite: {
         integer: ["0", "-5", "9223372036854775807", "'seven'"],
@@ -117,6 +127,16 @@ const rowCount = 60;
 /** By column name. */
 const named = (row: (string | null)[]): [string, string | null][] => row.slice(1).map((value, at) => [`c${at}`, value]);
 const idsOf = (found: (string | null)[][]): (string | null)[] => found.map(([id]) => id!);
+
+/** Types that the server itself can't sort, or not by what is shown. */
+function orderOf(engine: EngineId, type: string, column: string): string {
+    if (engine === "pgsql" && ["json", "xml", "point"].includes(type)) {
+        return `${column}::text`;
+    }
+    // MariaDB sorts long values by their beginnings, and MySQL by more of them.
+    const isLong = /^(?:text|blob|json|varchar\(2000\))$/.test(type);
+    return onMysql && engine === "mysql" && isLong ? `left(${column}, 250)` : column;
+}
 
 const engines = [...(postgresql ? ["pgsql"] : []), ...(mariadb ? ["mysql"] : []), "sqlite"] as const;
 test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
@@ -171,12 +191,12 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
         try {
             for (const descending of [false, true]) {
                 const direction = descending ? " desc" : "";
-                const order = ["json", "xml", "point"].includes(type) && engine === "pgsql" ? `${column}::text` : column;
+                const order = orderOf(engine, type, column);
                 const whole = await session.rows(`select id from ${path} order by ${order}${direction}, id${direction}`);
                 const query = { order: [{ column, descending }] };
                 check(`${what}${direction}`, idsOf(await read([0], query, 7)), idsOf(whole as string[][]));
-                if (engine === "mysql" && /text|json|blob|2000/.test(type)) {
-                    // These values are too long for an index, so they can't be part of a key.
+                if (engine === "mysql" && /text|json|blob|2000|vector|geometry|point/.test(type)) {
+                    // No key can contain these types, or values as long as these.
                     continue;
                 }
                 const known = await session.rows(

@@ -123,7 +123,19 @@ function mysqlByWholeKeys(query: string, key: readonly ResultColumn[]): string {
 const mostSetBack = 3 * 3600;
 const lastMysqlSecond = 2 ** 31 - 1;
 
-function mysqlPlacing(name: string, { type, kind }: ValueColumn): Placing | undefined {
+function mysqlAsShown(name: string, { type, kind }: ValueColumn): StandIn | undefined {
+    if (type.startsWith("float")) {
+        return { name: `(CONCAT(${name}) + 0)`, column: mysqlNumber };
+    }
+    // MySQL can't sort or compare these types as they are.
+    if (kind === "spatial" || type.startsWith("vector")) {
+        return { name: `CAST(${name} AS BINARY)`, column: { type: "blob", kind: "binary" } };
+    }
+    return type === "json" ? { name: `CONCAT(${name})`, column: { type: "text", kind: "text" } } : undefined;
+}
+
+function mysqlPlacing(name: string, column: ValueColumn): Placing | undefined {
+    const { type } = column;
     // In the hour when the clocks are set back, two different times look the same.
     if (type.startsWith("timestamp")) {
         const seconds = `UNIX_TIMESTAMP(${name})`;
@@ -143,18 +155,12 @@ function mysqlPlacing(name: string, { type, kind }: ValueColumn): Placing | unde
         return { name, column: mysqlNumber, value: `${name} + 0` };
     }
     const [, length] = /^var(?:char|binary)\((\d+)\)/.exec(type) ?? [];
-    if (Number(length) > mostOrderedLetters || /^(?:medium|long)?(?:text|blob)$|^json$/.test(type)) {
-        const beginning = `LEFT(${name}, ${orderedLetters})`;
-        return { name: beginning, column: { type: "text", kind: kind === "binary" ? kind : "text" }, value: beginning, isPart: true };
+    const shown = mysqlAsShown(name, column);
+    if (shown || Number(length) > mostOrderedLetters || /^(?:medium|long)?(?:text|blob)$/.test(type)) {
+        const beginning = `LEFT(${shown?.name ?? name}, ${orderedLetters})`;
+        return { name: beginning, column: shown?.column ?? column, value: beginning, isPart: true };
     }
     return undefined;
-}
-
-function mysqlAsShown(name: string, { type }: ValueColumn): StandIn | undefined {
-    if (type.startsWith("float")) {
-        return { name: `(CONCAT(${name}) + 0)`, column: mysqlNumber };
-    }
-    return type === "json" ? { name: `CONCAT(${name})`, column: { type: "text", kind: "text" } } : undefined;
 }
 
 /**

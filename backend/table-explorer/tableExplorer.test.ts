@@ -8,7 +8,7 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { createFileProcess } from "../files/fileProcess.ts";
@@ -81,7 +81,7 @@ beforeAll(async () => {
             "create unique index lines_odd on lines (odd desc) include (id) where odd > 5",
         ],
         mysql: [
-            "create or replace database explorer",
+            "create database explorer",
             "use explorer",
             "create table `Odd \"name.1` (id bigint auto_increment primary key, k int, `a b` text, made datetime(6) default '2026-01-02 03:04:05.123456', total decimal(30,10), twice int as (k * 2) stored, state varchar(20) not null default 'open', data blob)",
             "create table loose (a int, b text)",
@@ -325,9 +325,9 @@ test.each(engines)("%s: a file longer than any statement can be stored in a colu
 test.each(engines)(
     "%s: complete values of many rows are returned in the order of their keys, and columns report their SRIDs",
     async (engine) => {
-        const type = { pgsql: "text", mysql: "geometry ref_system_id=25832", sqlite: "geometry" }[engine];
+        const type = { pgsql: "text", mysql: onMysql ? "geometry srid 25832" : "geometry ref_system_id=25832", sqlite: "geometry" }[engine];
         const path = `${engine === "pgsql" ? "explorer." : ""}areas`;
-        const value = (at: number): string => (engine === "mysql" ? `point(${at}, 0)` : `'${"x".repeat(600)}${at}'`);
+        const value = (at: number): string => (engine === "mysql" ? `ST_GeomFromText('POINT(${at} 0)', 25832)` : `'${"x".repeat(600)}${at}'`);
         await run(
             engine,
             `create table ${path} (a int, b varchar(9), shape ${type}, primary key (a, b))`,
@@ -499,11 +499,14 @@ test.runIf(mariadb)("a key that MySQL hides from SELECT * is shown, since it ide
     expect((await explorer.page.lasting(call, "tab", hidden, everything, undefined, 5)).rows).toEqual([["1", "5"]]);
 });
 
+const numbered = (count: number, write: (at: number) => string): string =>
+    Array.from({ length: count }, (_, at) => write(at + 1)).join(", ");
+
 test.runIf(mariadb)("MySQL returns each row once when equal rows are sorted by long keys", async () => {
     await run(
         "mysql",
         "create table long_keys (id varchar(700) character set utf8mb4 primary key, n int)",
-        "insert into long_keys select concat(repeat('u', 600), lpad(seq * 7919 % 3001, 5, '0')), seq * 31 % 1009 from seq_1_to_3000",
+        `insert into long_keys values ${numbered(3000, (at) => `('${"u".repeat(600)}${String((at * 7919) % 3001).padStart(5, "0")}', ${(at * 31) % 1009})`)}`,
     );
     const ids = new Set<unknown>();
     let after: TablePage["end"];
@@ -526,7 +529,7 @@ test.runIf(mariadb)("MySQL returns each timestamp once, even in the hour when th
         "replace into mysql.time_zone_transition_type values (9999, 0, 3600, 0, 'W'), (9999, 1, 7200, 1, 'S')",
         "create table log (id int primary key, made timestamp null)",
         "set time_zone = '+00:00'",
-        "insert into log select seq, if(seq % 10, from_unixtime(6000 + seq * 60), null) from seq_1_to_150",
+        `insert into log values ${numbered(150, (at) => `(${at}, ${at % 10 ? `from_unixtime(${6000 + at * 60})` : "null"})`)}`,
     );
     const open: typeof sessions.open = async (...asked) => {
         const session = await sessions.open(...asked);
