@@ -327,7 +327,8 @@ test.each(engines)(
     async (engine) => {
         const type = { pgsql: "text", mysql: onMysql ? "geometry srid 25832" : "geometry ref_system_id=25832", sqlite: "geometry" }[engine];
         const path = `${engine === "pgsql" ? "explorer." : ""}areas`;
-        const value = (at: number): string => (engine === "mysql" ? `ST_GeomFromText('POINT(${at} 0)', 25832)` : `'${"x".repeat(600)}${at}'`);
+        const value = (at: number): string =>
+            engine === "mysql" ? `ST_GeomFromText('POINT(${at} 0)', 25832)` : `'${"x".repeat(600)}${at}'`;
         await run(
             engine,
             `create table ${path} (a int, b varchar(9), shape ${type}, primary key (a, b))`,
