@@ -81,9 +81,11 @@ export const pgsqlQueries = {
         "id name",
         `select n.oid, n.nspname from pg_namespace n where ${isOwnSchema} and ${isOwn("pg_namespace", "n.oid")} order by n.nspname`,
     ),
+    /** In the order of their creation, since some need others. */
     extensions: catalogQuery(
         "id schema name",
-        "select e.oid, n.nspname, e.extname from pg_extension e join pg_namespace n on n.oid = e.extnamespace where e.extname <> 'plpgsql'",
+        `select e.oid, n.nspname, e.extname from pg_extension e join pg_namespace n on n.oid = e.extnamespace
+        where e.extname <> 'plpgsql' order by e.oid`,
     ),
     /** Tables, views and composite types. */
     relations: catalogQuery(
@@ -180,25 +182,25 @@ export const pgsqlQueries = {
         "id schema name table definition enabled",
         `select t.oid, n.nspname, t.tgname, c.relname, pg_get_triggerdef(t.oid), t.tgenabled
         from pg_trigger t join pg_class c on c.oid = t.tgrelid join pg_namespace n on n.oid = c.relnamespace
-        where ${isOwnSchema} and not t.tgisinternal and t.tgparentid = 0`,
+        where ${isOwnSchema} and ${isOwn("pg_class", "c.oid")} and not t.tgisinternal and t.tgparentid = 0`,
     ),
     rules: catalogQuery(
         "id schema name table definition",
         `select r.oid, n.nspname, r.rulename, c.relname, pg_get_ruledef(r.oid)
         from pg_rewrite r join pg_class c on c.oid = r.ev_class join pg_namespace n on n.oid = c.relnamespace
-        where ${isOwnSchema} and r.rulename <> '_RETURN'`,
+        where ${isOwnSchema} and ${isOwn("pg_class", "c.oid")} and r.rulename <> '_RETURN'`,
     ),
     policies: catalogQuery(
         "id schema name table command isPermissive roles condition check",
         `select p.oid, n.nspname, p.polname, c.relname, p.polcmd, p.polpermissive,
             (select string_agg(quote_ident(r.rolname), ', ') from pg_roles r where r.oid = any(p.polroles)),
             pg_get_expr(p.polqual, p.polrelid), pg_get_expr(p.polwithcheck, p.polrelid)
-        from pg_policy p join pg_class c on c.oid = p.polrelid join pg_namespace n on n.oid = c.relnamespace where ${isOwnSchema}`,
+        from pg_policy p join pg_class c on c.oid = p.polrelid join pg_namespace n on n.oid = c.relnamespace where ${isOwnSchema} and ${isOwn("pg_class", "c.oid")}`,
     ),
     statistics: catalogQuery(
         "id schema name definition",
         `select s.oid, n.nspname, s.stxname, pg_get_statisticsobjdef(s.oid) from pg_statistic_ext s
-        join pg_namespace n on n.oid = s.stxnamespace where ${isOwnSchema}`,
+        join pg_namespace n on n.oid = s.stxnamespace where ${isOwnSchema} and ${isOwn("pg_class", "s.stxrelid")}`,
     ),
     userTypes: catalogQuery(
         "id schema name kind values relation base isRequired expression collation baseCollation range",

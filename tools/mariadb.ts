@@ -1,6 +1,6 @@
 import { execFile, spawn } from "node:child_process";
 import { chownSync, existsSync, mkdirSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { makeCertificate } from "./certificate.ts";
 import type { StartServer } from "./databaseServers.ts";
@@ -8,7 +8,9 @@ import { freePort } from "./sshServer.ts";
 
 /** The server refuses to run as root. Where packages of it exist, this is the user id of "nobody". */
 const nobody = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
-const program = ["/usr/sbin/mariadbd", "/opt/homebrew/bin/mariadbd", "/usr/local/bin/mariadbd"].find(existsSync);
+/** `PELQUIN_MARIADB` is the path of another version's `mariadbd`. */
+const program =
+    process.env.PELQUIN_MARIADB ?? ["/usr/sbin/mariadbd", "/opt/homebrew/bin/mariadbd", "/usr/local/bin/mariadbd"].find(existsSync);
 
 /** User "root" without a password; an empty database "test". */
 export const startMariadb = async (folder: string, ...options: string[]): ReturnType<StartServer> => {
@@ -25,8 +27,9 @@ export const startMariadb = async (folder: string, ...options: string[]): Return
     }
     // When a server starts, it deletes the temporary tables of other servers if they are in the same folder.
     const small = ["--innodb-log-file-size=4M", "--innodb-flush-log-at-trx-commit=0", `--tmpdir=${folder}`];
-    const install = ["--no-defaults", `--datadir=${data}`, "--auth-root-authentication-method=normal", ...small];
-    await promisify(execFile)("mariadb-install-db", install, nobody);
+    const base = dirname(dirname(program));
+    const install = ["--no-defaults", `--basedir=${base}`, `--datadir=${data}`, "--auth-root-authentication-method=normal", ...small];
+    await promisify(execFile)(join(base, "bin/mariadb-install-db"), install, nobody);
     const port = await freePort();
     const child = spawn(
         program,

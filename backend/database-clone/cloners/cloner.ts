@@ -71,14 +71,14 @@ export async function compareSides(original: Promise<Cell[][]>, copy: Promise<Ce
 }
 
 /** Runs statements that may fail without ending the clone. */
-export async function tryEach(
-    texts: readonly string[],
-    run: (text: string) => Promise<unknown>,
-    told: (text: string) => string,
+export async function tryEach<Item>(
+    items: readonly Item[],
+    run: (item: Item) => Promise<unknown>,
+    told: (item: Item) => string,
 ): Promise<string[]> {
     const notes: string[] = [];
-    for (const text of texts) {
-        await run(text).catch((error: Error) => notes.push(`${told(text)}: ${error.message}`));
+    for (const item of items) {
+        await run(item).catch((error: Error) => notes.push(`${told(item)}: ${error.message}`));
     }
     return notes;
 }

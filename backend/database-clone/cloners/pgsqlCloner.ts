@@ -61,6 +61,17 @@ const ownSettings = `
 /** Matches statements that create or describe an extension. */
 const ofExtension = /^(?:create|comment on) extension (?:if not exists )?("(?:[^"]|"")+"|\S+)/i;
 
+/**
+ * Tables in which an extension stores what users set up, with the condition for those rows. The copy has no scheduled jobs, so that they don't
+ * run twice.
+ */
+const extensionSettings = `
+    select format('%I.%I', n.nspname, c.relname), u.condition, (select string_agg(quote_ident(a.attname), ', ' order by a.attnum)
+        from pg_attribute a where a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped and a.attgenerated = '')
+    from pg_extension e, unnest(e.extconfig, e.extcondition) with ordinality u(id, condition, place)
+    join pg_class c on c.oid = u.id join pg_namespace n on n.oid = c.relnamespace
+    where c.relkind = 'r' and e.extname = (parse_ident($1))[1] and e.extname <> 'pg_cron' order by u.place`;
+
 /** The server's codes for tables, functions, types and schemas that it can't find. */
 const isUnknownName = /^(?:42P01|42883|42704|3F000)$/;
 
@@ -92,6 +103,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
     };
     /** Extensions that the copy doesn't have, with the reasons. */
     const refused = new Map<string, string>();
+    const settingNotes: string[] = [];
 
     const [[facts] = []] = await original.ask({ text: databaseFacts });
     const ofBytes = new Set((await original.ask({ text: tablesOfBytes })).map(([namespace, name]) => `${namespace}.${name}`));
@@ -153,6 +165,24 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
         }
     }
 
+    async function copySettings(extension: string): Promise<string[]> {
+        const tables = (await original.ask({ text: extensionSettings, parameters: [extension] })) as [string, string, string][];
+        return tryEach(
+            tables,
+            ([table, condition, columns]) =>
+                lettingGo(() =>
+                    copyStream(
+                        original.session,
+                        `copy (select ${columns} from ${table} ${condition}) to stdout`,
+                        target!.session,
+                        `copy ${table} (${columns}) from stdin`,
+                        async () => {},
+                    ),
+                ),
+            ([table]) => `The rows of ${table}, which belongs to the extension ${extension}, couldn't be copied`,
+        );
+    }
+
     return {
         schema,
         async make(objects, withRows) {
@@ -182,7 +212,13 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                 if (extension !== undefined) {
                     await runWaiting();
                     // Only an administrator may create some extensions, and many databases don't need theirs.
-                    await inCopy({ text: statement }).catch((error: Error) => refused.set(extension, error.message));
+                    try {
+                        await inCopy({ text: statement });
+                    } catch (error) {
+                        refused.set(extension, (error as Error).message);
+                        continue;
+                    }
+                    settingNotes.push(...(await copySettings(extension)));
                     continue;
                 }
                 waiting.push(statement);
@@ -212,7 +248,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             );
         },
         async finish(objects) {
-            const notes = [...target!.notes, ...(await copySequences(objects))];
+            const notes = [...target!.notes, ...settingNotes, ...(await copySequences(objects))];
             notes.push(...[...refused].map(([extension, why]) => `The extension ${extension} couldn't be created: ${why}`));
             const settings = await original.ask({ text: ownSettings, parameters: [nameInSql("pgsql", copy.name)] });
             notes.push(
