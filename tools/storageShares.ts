@@ -10,6 +10,8 @@ interface Item {
     changed: Date;
     content?: Buffer;
     contentType?: string;
+    /** The key of its access rights. */
+    rights?: string;
     /** By name in lower case, since the service ignores the case of names. */
     items?: Map<string, Item>;
 }
@@ -32,8 +34,15 @@ interface Place {
 
 const stamp = (): Pick<Item, "etag" | "changed"> => ({ etag: `"${crypto.randomUUID()}"`, changed: new Date() });
 
-const headersOf = ({ etag, changed, content, contentType = "application/octet-stream" }: Item): OutgoingHttpHeaders => ({
+const headersOf = ({
     etag,
+    changed,
+    content,
+    contentType = "application/octet-stream",
+    rights = "as the folder",
+}: Item): OutgoingHttpHeaders => ({
+    etag,
+    "x-ms-file-permission-key": rights,
     "last-modified": changed.toUTCString(),
     ...(content && { "content-length": content.length, "content-type": contentType, "x-ms-type": "File" }),
 });
@@ -168,6 +177,7 @@ export async function startStorageShares(emulator: StorageEmulator, account: Emu
         checkClosed(source.item);
         source.folder.items!.delete(source.name.toLowerCase());
         source.item.name = name;
+        source.item.rights = headers["x-ms-file-permission-key"]?.toString() ?? source.item.rights;
         folder.items!.set(name.toLowerCase(), source.item);
         return { status: 200, headers: headersOf({ ...source.item, content: undefined }) };
     }
@@ -215,6 +225,7 @@ export async function startStorageShares(emulator: StorageEmulator, account: Emu
         }
         if (method === "PUT") {
             item.contentType = String(headers["x-ms-content-type"] ?? item.contentType);
+            item.rights = headers["x-ms-file-permission-key"]?.toString() ?? item.rights;
             return { status: 200, headers: headersOf({ ...item, content: undefined }) };
         }
         return method === "GET" && !isFolder ? read(item, headers) : { status: 200, headers: headersOf(item) };

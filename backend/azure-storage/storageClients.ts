@@ -6,6 +6,7 @@ import type { ShareServiceClient } from "@azure/storage-file-share";
 import type { QueueServiceClient } from "@azure/storage-queue";
 import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
 import { noteServiceTime } from "./serviceClock.ts";
+import { noteRepeated, wasRejected } from "./lostAnswers.ts";
 import { nameLeases, type NamedLeases } from "./leases/leaseNaming.ts";
 import { withTexts } from "./queues/messageTexts.ts";
 import { agentFor } from "../azure-environments/agents.ts";
@@ -63,19 +64,21 @@ function isWorthRepeating(error: unknown): boolean {
     return name === "RestError" && code !== "ETIMEDOUT" && (statusCode >= 500 || statusCode === 429 || statusCode === 408);
 }
 
-/** Retries read-only requests. */
-function repeatReads({ factories }: PipelineLike): void {
+/** Repeats requests, or only those that change nothing. */
+function repeat({ factories }: PipelineLike, onlyReads = false): void {
     factories.unshift({
         create: (next) => ({
             async sendRequest(request) {
-                const isRead = request.method === "GET" || request.method === "HEAD";
+                const isRepeated = !onlyReads || request.method === "GET" || request.method === "HEAD";
+                let mayBeDone = false;
                 for (let tries = 1; ; tries++) {
                     try {
                         return await next.sendRequest(request);
                     } catch (error) {
-                        if (!isRead || tries === retryOptions.maxTries || request.abortSignal?.aborted || !isWorthRepeating(error)) {
-                            throw error;
+                        if (!isRepeated || tries === retryOptions.maxTries || request.abortSignal?.aborted || !isWorthRepeating(error)) {
+                            throw mayBeDone ? noteRepeated(error, request.method) : error;
                         }
+                        mayBeDone ||= !wasRejected(error);
                         await wait(retryOptions.retryDelayInMs * tries);
                     }
                 }
@@ -106,11 +109,8 @@ function connect<Client>(
         address: () => new vendor.AnonymousCredential(),
         signIn: () => access.credential,
     }[account.access]();
-    const tries = changesOnce ? { maxTries: 1 } : retryOptions;
-    const pipeline = withAgents(vendor.newPipeline(credential as never, { retryOptions: tries }), access.proxy, silence);
-    if (changesOnce) {
-        repeatReads(pipeline);
-    }
+    const pipeline = withAgents(vendor.newPipeline(credential as never, { retryOptions: { maxTries: 1 } }), access.proxy, silence);
+    repeat(pipeline, changesOnce);
     if (leases && service !== "queue") {
         nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, leases);
     }

@@ -1,5 +1,6 @@
+import { copiedTree, copyFolder } from "../copiedTree.ts";
 import { each, inOrder } from "../each.ts";
-import { folderOf, isFolder, type StorageHolder } from "../storageItems.ts";
+import { isFolder, type StorageHolder } from "../storageItems.ts";
 import type { SendFacts, SendFile } from "../transfers/sendFile.ts";
 import type { TransferBackend, TransferItem } from "../transfers/transferItemSeams.ts";
 import type { CopiedItem, CopyOrder } from "../transfers/transferManagerTypes.ts";
@@ -58,29 +59,16 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                 },
             );
             for (const item of items.filter(({ path }) => isFolder(path))) {
-                const { path: top, to } = item;
                 const withTarget = await targetsOf(item);
-                /** Folders that aren't empty. They are created together with their files. */
-                const filled = new Set<string>();
-                for await (const found of provider.walk(from.name, top, signal)) {
-                    found.forEach(({ path }) => filled.add(folderOf(path)));
-                    yield found
-                        .filter(({ path }) => !isFolder(path) || !filled.delete(path))
-                        .map(({ path, size = 0, etag }) => withTarget({ path, size, etag }));
-                }
-                if (top !== "" && !filled.has(top)) {
-                    yield [{ path: top, to, size: 0 }];
+                for await (const found of copiedTree(provider, from.name, item.path, signal)) {
+                    yield found.map(({ path, size = 0, etag }) => withTarget({ path, size, etag }));
                 }
             }
         },
         async run(order, item, run) {
             const { from, to } = order;
             if (isFolder(item.path)) {
-                const provider = await providerOf(to);
-                if (!(await provider.look(to.name, item.to, run.signal))) {
-                    await provider.makeFolder(to.name, item.to);
-                }
-                return "done";
+                return copyFolder(await providerOf(to), to.name, item.to, run.signal);
             }
             const throughHere = async (_: CopiedItem, source: CopySource) => {
                 const provider = await providerOf(from);

@@ -1,6 +1,6 @@
 import { relative, sep } from "node:path";
 import { each } from "../each.ts";
-import type { StorageProvider } from "../storageItems.ts";
+import { isFolder, type StorageProvider } from "../storageItems.ts";
 import { sharedFolder } from "../transfers/localPlaces.ts";
 import type { DownloadPlan } from "../transfers/requests.ts";
 import { filesToDownload } from "../transfers/sdkBackend.ts";
@@ -21,6 +21,9 @@ export async function planFileDownload(
     for await (const found of filesToDownload(order, provider, signal)) {
         await each(found, async ({ file: { path, size = 0, tier }, to }) => {
             signal.throwIfAborted();
+            if (isFolder(path)) {
+                return;
+            }
             const name = path.slice(shared);
             const local = relative(order.to, to).replaceAll(sep, "/");
             plan.files++;

@@ -1,4 +1,5 @@
 import type { Handlers } from "../../../desktop/requests.ts";
+import { untilDone } from "../lostAnswers.ts";
 import { providerOf } from "../providerOf.ts";
 import { createSdkBlobPort } from "../sdkBlobPort.ts";
 import type { StorageTools } from "../storageAreas.ts";
@@ -39,7 +40,7 @@ export const createStorageFolderHandlers = (tools: StorageTools): Handlers<Stora
             return amount;
         },
     },
-    makeFolder: async (holder, path) => (await providerOf(tools, holder)).makeFolder(holder.name, path),
+    makeFolder: async (holder, path) => untilDone((await providerOf(tools, holder)).makeFolder(holder.name, path)),
     isRenameAtomic: async (holder) => (await providerOf(tools, holder)).rename.isAtomic,
     rename: {
         lasting: async ({ signal, send }, holder, from, to) =>
@@ -49,6 +50,6 @@ export const createStorageFolderHandlers = (tools: StorageTools): Handlers<Stora
         lasting: async ({ signal }, holder, { path, size = 0, etag }, most) =>
             (await providerOf(tools, holder)).read(holder.name, path, 0, Math.min(size, most), etag, signal),
     },
-    createContainer: async (account, name) => createSdkBlobPort(await tools.clients.blob(account)).createContainer(name),
-    removeContainer: async (account, name) => createSdkBlobPort(await tools.clients.blob(account)).removeContainer(name),
+    createContainer: async (account, name) => untilDone(createSdkBlobPort(await tools.clients.blob(account)).createContainer(name)),
+    removeContainer: async (account, name) => untilDone(createSdkBlobPort(await tools.clients.blob(account)).removeContainer(name)),
 });

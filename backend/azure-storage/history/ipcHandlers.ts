@@ -1,6 +1,7 @@
 import { buffer } from "node:stream/consumers";
 import type { Handlers } from "../../../desktop/requests.ts";
 import { dataLakeOf, isDataLake } from "../hns/dataLakes.ts";
+import { untilDone } from "../lostAnswers.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import type { StorageHolder } from "../storageItems.ts";
@@ -44,7 +45,7 @@ export function createApHistoryHandlers(tools: Pick<StorageTools, "clients">): H
         async makeSnapshot(holder, path) {
             await (await portOf(holder)).makeSnapshot(holder, path);
         },
-        remove: async (holder, path, content) => (await portOf(holder)).remove(holder, path, content),
+        remove: async (holder, path, content) => untilDone((await portOf(holder)).remove(holder, path, content)),
         read: {
             lasting: async ({ signal }, holder, path, content, most) =>
                 buffer(await (await portOf(holder)).read(holder, path, content, signal, most)),

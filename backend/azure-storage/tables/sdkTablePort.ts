@@ -102,10 +102,14 @@ export function createSdkTablePort(clients: StorageClients, account: string): Ta
             return { names: items.map(({ name }) => name!), ...next };
         },
         async create(table) {
+            const client = await clientOf(table);
+            let tries = 0;
+            client.pipeline.addPolicy({ name: "tries", sendRequest: (request, next) => (tries++, next(request)) }, { afterPhase: "Retry" });
             let isThere = false;
             // The client doesn't report that the table already exists.
-            await (await clientOf(table)).createTable({ onResponse: ({ status }) => (isThere = status === 409) });
-            if (isThere) {
+            await client.createTable({ onResponse: ({ status }) => (isThere = status === 409) });
+            // If the request was repeated, the answer to the first one was lost.
+            if (isThere && tries === 1) {
                 throw new StorageRefusal(storageError("conflict", `A table named ${table} already exists.`));
             }
         },

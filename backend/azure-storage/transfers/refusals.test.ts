@@ -91,12 +91,14 @@ test("replacing a blob of another type is refused before anything is sent", asyn
     expect((await container.getBlobClient("typed/report.bin").downloadToBuffer()).toString()).toBe("old");
 }, 60_000);
 
-test("a small file in a share that another program has open isn't replaced, and nothing unfinished stays beside it", async () => {
+test("a file in a share that another program has open isn't replaced, and keeps its rights when it is replaced later", async () => {
     const shares = await startStorageShares(emulator);
     const clients = emulatorClients(shares);
     const { shareClient } = await (await clients.share("shopfiles")).createShare(name);
     writeFileSync(join(folder, "open.txt"), "new");
-    await shareClient.rootDirectoryClient.getFileClient("open.txt").uploadData(Buffer.from("old"));
+    const file = shareClient.rootDirectoryClient.getFileClient("open.txt");
+    await file.uploadData(Buffer.from("old"));
+    await file.setProperties({ filePermissionKey: "only for us" });
     shares.opened.add("open.txt");
     const manager = await openTransfers(emulatorTools(clients, join(folder, "opened")));
     const options = { ifThere: "replace", blobType: "block", metadata: {} } as const;
@@ -108,6 +110,11 @@ test("a small file in a share that another program has open isn't replaced, and 
         names.push(item.name);
     }
     expect(names).toEqual(["open.txt"]);
+    shares.opened.clear();
+    manager.retry(manager.list()[0]!.id);
+    await expect.poll(() => manager.list()[0]!.state).toBe("done");
+    expect(String(await file.downloadToBuffer())).toBe("new");
+    expect((await file.getProperties()).filePermissionKey).toBe("only for us");
     await manager.end();
     await shares.end();
 });

@@ -1,8 +1,9 @@
 import type { Dirent } from "node:fs";
-import { opendir, stat } from "node:fs/promises";
+import { mkdir, opendir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { platform } from "node:process";
-import { inWords } from "../../files/problems.ts";
+import { explained, inWords } from "../../files/problems.ts";
+import { copiedTree, copyFolder } from "../copiedTree.ts";
 import { each, inOrder } from "../each.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { isFolder, nameOf, outermost, type StorageItem, type StorageProvider } from "../storageItems.ts";
@@ -76,6 +77,7 @@ async function lookAt(found: Found, entry: Dirent): Promise<UploadItem> {
     }
 }
 
+/** Returns everything in a folder, or the folder itself if it is empty. */
 async function* filesIn(folder: Found): AsyncGenerator<UploadItem> {
     const inFolder = ({ name }: Dirent): Found => ({
         from: join(folder.from, name),
@@ -83,8 +85,10 @@ async function* filesIn(folder: Found): AsyncGenerator<UploadItem> {
         path: `${folder.path}/${name}`,
     });
     let files: Promise<UploadItem>[] = [];
+    let isEmpty = true;
     try {
         for await (const entry of await opendir(folder.from)) {
+            isEmpty = false;
             if (entry.isDirectory()) {
                 yield* filesIn(inFolder(entry));
             } else if (entry.isFile() || entry.isSymbolicLink()) {
@@ -96,9 +100,13 @@ async function* filesIn(folder: Found): AsyncGenerator<UploadItem> {
             }
         }
     } catch (error) {
+        isEmpty = false;
         yield { ...folder, size: 0, problem: `This folder can't be read. ${(inWords(folder.from, error) as Error).message}` };
     }
     yield* await Promise.all(files);
+    if (isEmpty) {
+        yield { from: folder.from, to: `${folder.to}/`, path: `${folder.path}/`, size: 0 };
+    }
 }
 
 async function* localFiles(chosen: Found): AsyncGenerator<UploadItem> {
@@ -122,7 +130,7 @@ async function* inPages<Item>(items: AsyncIterable<Item>): AsyncGenerator<Item[]
     yield page;
 }
 
-/** Returns all files of a download, each with its local path. */
+/** Returns all files and empty folders of a download, each with its local path. */
 export async function* filesToDownload(
     { from, items, to }: Pick<DownloadOrder, "from" | "items" | "to">,
     provider: Pick<StorageProvider, "look" | "walk">,
@@ -131,8 +139,8 @@ export async function* filesToDownload(
     const place = createLocalPlaces(to, sharedFolder(items.map(({ path }) => path)), applyLocalRename);
     const paths = outermost(items).map(({ path }) => path);
     for (const folder of paths.filter(isFolder)) {
-        for await (const found of provider.walk(from.name, folder, signal)) {
-            yield found.filter((item) => !isFolder(item.path)).map((file) => ({ file, to: place(file.path) }));
+        for await (const found of copiedTree(provider, from.name, folder, signal)) {
+            yield found.map((file) => ({ file, to: place(file.path) }));
         }
     }
     const files = paths.filter((path) => !isFolder(path));
@@ -170,6 +178,9 @@ export function createSdkBackend(
             },
         },
         async (order, item, properties, run) => {
+            if (isFolder(item.to)) {
+                return copyFolder(await providerOf(order.to), order.to.name, item.to, run.signal);
+            }
             // The user may have solved the problem since.
             if (item.problem !== undefined && !(await stat(item.from).catch(() => undefined))?.isFile()) {
                 throw new Error(item.problem);
@@ -196,7 +207,13 @@ export function createSdkBackend(
                     yield items;
                 }
             },
-            run: async ({ from }, item, run) => downloadSdkItem(await providerOf(from), from.name, item, run, slots),
+            async run({ from }, item, run) {
+                if (isFolder(item.path)) {
+                    await explained(item.to, () => mkdir(item.to, { recursive: true }));
+                    return "done";
+                }
+                return downloadSdkItem(await providerOf(from), from.name, item, run, slots);
+            },
             cleanUp: (_order, _item, facts) => removeGrowing(facts),
         },
     };

@@ -65,9 +65,10 @@ test("an uploaded folder is downloaded with every name and byte unchanged", asyn
         mkdirSync(join(own, name, ".."), { recursive: true });
         writeFileSync(join(own, name), bytes);
     }
+    mkdirSync(join(own, "a/nothing/in here"), { recursive: true });
     const manager = await open();
     const up = manager.start({ kind: "upload", from: [join(own, "a")], to: holder, folder: "up/", options }, "a", "transfers");
-    expect(await until(manager, up, "done")).toMatchObject({ files: { all: 4, done: 4 } });
+    expect(await until(manager, up, "done")).toMatchObject({ files: { all: 5, done: 5 } });
     const { contentType } = await container.getBlobClient("up/a/+&=;.csv").getProperties();
     expect(contentType).toBe("text/csv");
 
@@ -77,11 +78,12 @@ test("an uploaded folder is downloaded with every name and byte unchanged", asyn
     for (const [name, bytes] of Object.entries(files)) {
         expect(sumOf(readFileSync(join(own, "back", name))), name).toBe(sumOf(bytes));
     }
+    expect(readdirSync(join(own, "back/a/nothing"))).toEqual(["in here"]);
 
     // Nothing is overwritten without asking.
     writeFileSync(join(own, "a/empty"), "no longer");
     const again = manager.start({ kind: "upload", from: [join(own, "a")], to: holder, folder: "up/", options }, "a", "transfers");
-    expect(await until(manager, again, "asks")).toMatchObject({ files: { there: 4, done: 0 } });
+    expect(await until(manager, again, "asks")).toMatchObject({ files: { there: 4, done: 1 } });
     manager.answer(again, "replace");
     await until(manager, again, "done");
     expect((await container.getBlobClient("up/a/empty").downloadToBuffer()).toString()).toBe("no longer");

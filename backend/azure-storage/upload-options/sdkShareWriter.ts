@@ -15,10 +15,10 @@ const codeOf = (error: unknown): string | undefined => (error as { details?: { e
 const isMissing = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 404;
 
 /** Returns nothing if the file doesn't exist. */
-async function factsOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<{ size?: number; etag: string } | undefined> {
+async function factsOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<{ size?: number; etag: string; rights?: string } | undefined> {
     try {
-        const { contentLength, etag = "" } = await file.getProperties({ abortSignal });
-        return { size: contentLength, etag: quoted(etag) };
+        const { contentLength, etag = "", filePermissionKey: rights } = await file.getProperties({ abortSignal });
+        return { size: contentLength, etag: quoted(etag), rights };
     } catch (error) {
         if (isMissing(error)) {
             return undefined;
@@ -95,8 +95,9 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
                 },
                 { abortSignal },
             );
+            const replaced = known === null ? undefined : await factsOf(fileAt(path), abortSignal);
             // For a rename, the only condition that the service supports is that the target doesn't exist.
-            if (typeof known === "string" && (await factsOf(fileAt(path), abortSignal))?.etag !== quoted(known)) {
+            if (typeof known === "string" && replaced?.etag !== quoted(known)) {
                 throw new StorageRefusal(
                     storageError(
                         "conflict",
@@ -104,7 +105,8 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
                     ),
                 );
             }
-            await file.rename(path, { replaceIfExists: known !== null, metadata, abortSignal });
+            // Without the rights of the replaced file, it would get those of its folder.
+            await file.rename(path, { replaceIfExists: known !== null, filePermissionKey: replaced?.rights, metadata, abortSignal });
         },
         // The rename is the last step, and removes the temporary file.
         async isFinished(path, job, size, known, abortSignal) {

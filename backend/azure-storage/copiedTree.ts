@@ -1,0 +1,36 @@
+import type { ItemOutcome } from "./transfers/transferItemSeams.ts";
+import { storageError, StorageRefusal } from "./storageErrors.ts";
+import { folderOf, isFolder, nameOf, type StorageItem, type StorageProvider } from "./storageItems.ts";
+
+/** Returns what a copy of the folder consists of: all files, and the empty folders. Other folders are created together with their files. */
+export async function* copiedTree(
+    provider: Pick<StorageProvider, "look" | "walk">,
+    holder: string,
+    top: string,
+    signal: AbortSignal,
+): AsyncGenerator<StorageItem[]> {
+    const filled = new Set<string>();
+    for await (const found of provider.walk(holder, top, signal)) {
+        found.forEach(({ path }) => filled.add(folderOf(path)));
+        yield found.filter(({ path }) => !isFolder(path) || !filled.delete(path));
+    }
+    if (top !== "" && !filled.has(top)) {
+        if (!(await provider.look(holder, top, signal))) {
+            throw new StorageRefusal(storageError("missing", `${nameOf(top)} no longer exists. Refresh the folder.`));
+        }
+        yield [{ kind: "folder", path: top }];
+    }
+}
+
+/** Creates an empty folder, unless it already exists. */
+export async function copyFolder(
+    provider: Pick<StorageProvider, "look" | "makeFolder">,
+    holder: string,
+    path: string,
+    signal: AbortSignal,
+): Promise<ItemOutcome> {
+    if (!(await provider.look(holder, path, signal))) {
+        await provider.makeFolder(holder, path);
+    }
+    return "done";
+}

@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { emulatorClients, emulatorTools } from "../../tools/storageEmulator.ts";
+import { passOn, startFront } from "../../tools/storageFront.ts";
+import { createStorageFolderHandlers } from "./folders/ipcHandlers.ts";
+import { createSdkTablePort } from "./tables/sdkTablePort.ts";
+
+const emulator = (await databaseServer("storage"))!;
+
+/** Forwards requests to the port, and loses the first answer to each change. */
+function startLosing(port: number): ReturnType<typeof startFront> {
+    const seen = new Set<string>();
+    return startFront(async (request, response) => {
+        const { method = "", url } = request;
+        const change = `${method} ${url}`;
+        const isLost = method !== "GET" && method !== "HEAD" && !seen.has(change);
+        seen.add(change);
+        passOn(port, request, response, (answer) => {
+            if (isLost) {
+                answer.resume().on("end", () => request.socket.destroy());
+            } else {
+                response.writeHead(answer.statusCode!, answer.headers);
+                answer.pipe(response);
+            }
+        });
+    });
+}
+
+test("a lost answer doesn't turn a successful change into a failure, and real conflicts are still reported", async () => {
+    const [blob, table] = [await startLosing(emulator.blob), await startLosing(emulator.table)];
+    const clients = emulatorClients({ ...emulator, blob: blob.port, table: table.port });
+    const { createContainer, makeFolder, removeContainer } = createStorageFolderHandlers(emulatorTools(clients, ""));
+    const holder = { account: "shopfiles", kind: "container", name: "lost-answers" } as const;
+    await createContainer("shopfiles", holder.name);
+    await makeFolder(holder, "new/");
+    await expect(createContainer("shopfiles", holder.name)).rejects.toMatchObject({ code: "ContainerAlreadyExists" });
+    await expect(makeFolder(holder, "new/")).rejects.toThrow("already exists");
+    await removeContainer("shopfiles", holder.name);
+    await expect(removeContainer("shopfiles", holder.name)).rejects.toMatchObject({ code: "ContainerNotFound" });
+
+    const tables = createSdkTablePort(clients, "shopfiles");
+    await tables.create("lostAnswers");
+    await tables.remove("lostAnswers");
+    await Promise.all([blob.end(), table.end()]);
+});
