@@ -205,14 +205,20 @@ export async function startStorageHistory(
             (!isDeleted || include.includes("deleted"))
             && (version === undefined || include.includes("versions"))
             && (snapshot === undefined || include.includes("snapshots"));
+        const folders = new Set(page.match(/<BlobPrefix>.*?<\/BlobPrefix>/gs));
         const kept = [...files.values()]
             .filter(({ container: of, name }) => of === container && name.startsWith(prefix))
-            .filter(({ name }) => !query.has("delimiter") || !name.slice(prefix.length).includes("/"))
             .flatMap((file) => {
                 const latest = file.kept.findLast(({ version }) => version !== undefined);
-                return !file.current && latest && include.includes("deletedwithversions")
-                    ? [entryOf(file, latest).replace("</Name>", "</Name><HasVersionsOnly>true</HasVersionsOnly>")]
-                    : file.kept.filter(isWanted).map((one) => entryOf(file, one));
+                const entries =
+                    !file.current && latest && include.includes("deletedwithversions")
+                        ? [entryOf(file, latest).replace("</Name>", "</Name><HasVersionsOnly>true</HasVersionsOnly>")]
+                        : file.kept.filter(isWanted).map((one) => entryOf(file, one));
+                const slash = query.has("delimiter") ? file.name.indexOf("/", prefix.length) : -1;
+                if (slash >= 0 && entries.length > 0) {
+                    folders.add(`<BlobPrefix><Name>${asXml(file.name.slice(0, slash + 1))}</Name></BlobPrefix>`);
+                }
+                return slash >= 0 ? [] : entries;
             });
         const there = (page.match(/<Blob>.*?<\/Blob>/gs) ?? []).map((entry) => {
             const { current } = fileOf(container, nameIn(entry));
@@ -221,7 +227,6 @@ export async function startStorageHistory(
                 : entry.replace("</Name>", `</Name><VersionId>${current}</VersionId><IsCurrentVersion>true</IsCurrentVersion>`);
         });
         const all = [...kept, ...there].toSorted((one, other) => (nameIn(one) < nameIn(other) ? -1 : Number(nameIn(one) > nameIn(other))));
-        const folders = page.match(/<BlobPrefix>.*?<\/BlobPrefix>/gs) ?? [];
         return page.replace(/<Blobs\/>|<Blobs>.*<\/Blobs>/s, () => `<Blobs>${[...all, ...folders].join("")}</Blobs>`);
     }
 

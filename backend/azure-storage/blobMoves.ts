@@ -21,7 +21,7 @@ const named = (names: readonly string[]): string =>
 /** Returns all blobs to move. Before anything has changed, refuses a move that would lose something or couldn't be completed. */
 async function blobsToMove(port: BlobPort, container: string, from: string, signal: AbortSignal): Promise<Blob[]> {
     const found: Blob[] = [];
-    for await (const page of port.all(container, from, signal, true)) {
+    for await (const page of port.all(container, from, signal, "snapshots")) {
         found.push(...page.filter(({ name }) => isFolder(from) || name === from));
         if (!isFolder(from) && page.some(({ name }) => name > from)) {
             break;
@@ -47,7 +47,7 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
  */
 async function copiesLeft(port: BlobPort, container: string, from: string, to: string, signal: AbortSignal): Promise<Map<string, Blob>> {
     const left = new Map<string, Blob>();
-    for await (const page of port.all(container, to, signal, true)) {
+    for await (const page of port.all(container, to, signal, "snapshots")) {
         for (const blob of page.filter(({ name }) => isFolder(to) || name === to)) {
             if (blob.copiedFrom !== from + blob.name.slice(to.length)) {
                 refuse(`${to} already exists. Choose another name.`);

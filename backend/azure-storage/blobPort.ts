@@ -29,7 +29,7 @@ export interface BlobPort {
         withDeleted?: boolean,
     ): AsyncGenerator<{ blobs: Blob[]; prefixes: string[] }>;
     /** Returns all blobs whose names begin with the prefix, in the order of their names. */
-    all(container: string, prefix: string, signal: AbortSignal, withSnapshots?: boolean): AsyncGenerator<Blob[]>;
+    all(container: string, prefix: string, signal: AbortSignal, others?: "snapshots" | "deleted"): AsyncGenerator<Blob[]>;
     look(container: string, name: string, signal: AbortSignal): Promise<Blob | undefined>;
     /** Creates an empty blob that represents a folder. Refuses if it already exists. */
     makeFolder(container: string, name: string): Promise<void>;

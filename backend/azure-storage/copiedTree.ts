@@ -32,5 +32,5 @@ export async function copyFolder(
     if (!(await provider.look(holder, path, signal))) {
         await provider.makeFolder(holder, path);
     }
-    return "done";
+    return "made";
 }

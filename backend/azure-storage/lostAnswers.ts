@@ -10,8 +10,7 @@ interface Failure {
 /** Whether the service was too busy to begin. After any other failure, the change may have been made. */
 export const wasRejected = (error: unknown): boolean => [429, 503].includes((error as Failure).statusCode ?? 0);
 
-export const noteRepeated = (error: unknown, repeated: string): unknown =>
-    Object.assign(error as Failure, { repeated } satisfies Failure);
+export const noteRepeated = (error: unknown, repeated: string): unknown => Object.assign(error as Failure, { repeated } satisfies Failure);
 
 /** Waits until something has been created or deleted, by this request or by an earlier one whose answer was lost. */
 export async function untilDone(work: Promise<unknown>): Promise<void> {

@@ -106,7 +106,8 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 continuationToken = next;
             } while (continuationToken);
         },
-        async *all(container, prefix, abortSignal, includeSnapshots) {
+        async *all(container, prefix, abortSignal, others) {
+            const includeSnapshots = others === "snapshots";
             const inContainer = client.getContainerClient(container);
             const list = inContainer.listBlobsFlat({
                 prefix,
@@ -114,6 +115,8 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 includeMetadata: true,
                 includeSnapshots,
                 includeCopy: includeSnapshots,
+                includeDeleted: others === "deleted",
+                includeDeletedWithVersions: others === "deleted",
             });
             for await (const { segment } of list.byPage({ maxPageSize })) {
                 yield segment.blobItems.map((item) => {

@@ -3,6 +3,7 @@ import type { Handlers } from "../../../desktop/requests.ts";
 import { dataLakeOf, isDataLake } from "../hns/dataLakes.ts";
 import { untilDone } from "../lostAnswers.ts";
 import { providerOf } from "../providerOf.ts";
+import { createSdkBlobPort } from "../sdkBlobPort.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import type { StorageHolder } from "../storageItems.ts";
 import { bringBack } from "./bringBack.ts";
@@ -33,6 +34,14 @@ export function createApHistoryHandlers(tools: Pick<StorageTools, "clients">): H
         },
         promote: { lasting: promote },
         undelete: async (holder, path) => (await portOf(holder)).undelete(holder, path),
+        deletedIn: {
+            async lasting({ signal, send }, { account, name }, folder) {
+                const port = createSdkBlobPort(await tools.clients.blob(account));
+                for await (const found of port.all(name, folder, signal, "deleted")) {
+                    await send(found.filter(({ isDeleted, isSnapshot }) => isDeleted && !isSnapshot).map((file) => file.name));
+                }
+            },
+        },
         bringBack: {
             async lasting(call, holder, path) {
                 if (holder.kind === "container" && (await isDataLake(tools.clients, holder))) {

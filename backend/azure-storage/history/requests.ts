@@ -12,6 +12,8 @@ export interface HistoryRequests {
     promote: (request: PromoteRequest) => Lasting<number>;
     /** Restores all deleted versions and snapshots of the file. */
     undelete: (holder: StorageHolder, path: string) => void;
+    /** Sends the paths of all deleted files in a folder and its subfolders. Not for Data Lakes, which restore a folder with its content. */
+    deletedIn: (holder: StorageHolder, folder: string) => Lasting<string[]>;
     /** Restores a deleted file with its last content. */
     bringBack: (holder: StorageHolder, path: string) => Lasting<number>;
     makeSnapshot: (holder: StorageHolder, path: string) => void;
@@ -29,6 +31,7 @@ export const AP_HISTORY_CHANNELS = {
     list: "storage:history:list",
     promote: "storage:history:promote",
     undelete: "storage:history:undelete",
+    deletedIn: "storage:history:deleted-in",
     bringBack: "storage:history:bring-back",
     makeSnapshot: "storage:history:make-snapshot",
     remove: "storage:history:remove",

@@ -6,8 +6,8 @@ export const ledgerIndexPaths = (folder: string): { items: string; index: string
     index: join(folder, "items.index"),
 });
 
-/** The states of an item. Running items are stored as waiting, so that they continue after a crash. */
-export const itemStates = ["waiting", "done", "failed", "skipped", "there"] as const;
+/** The states of an item. Running items are stored as waiting, so that they continue after a crash. "made" is an empty folder. */
+export const itemStates = ["waiting", "done", "failed", "skipped", "there", "made"] as const;
 export type ItemState = (typeof itemStates)[number];
 
 /** The number of items in each state, and their bytes. */

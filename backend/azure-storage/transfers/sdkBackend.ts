@@ -210,7 +210,7 @@ export function createSdkBackend(
             async run({ from }, item, run) {
                 if (isFolder(item.path)) {
                     await explained(item.to, () => mkdir(item.to, { recursive: true }));
-                    return "done";
+                    return "made";
                 }
                 return downloadSdkItem(await providerOf(from), from.name, item, run, slots);
             },

@@ -29,8 +29,8 @@ export interface ItemRun<Facts> {
     repeat<Result>(part: () => Promise<Result>): Promise<Result>;
 }
 
-/** "there" means that the target already exists and the user has to decide. */
-export type ItemOutcome = "done" | "skipped" | "there";
+/** "there" means that the target already exists and the user has to decide. "made" is for empty folders, which don't count as files. */
+export type ItemOutcome = "done" | "skipped" | "there" | "made";
 
 /** Does the work for one kind of transfer. The manager does the rest: order, pauses, restarts and failures. */
 export interface TransferBackend<Order extends TransferOrder = TransferOrder, Item extends TransferItem = TransferItem, Facts = unknown> {

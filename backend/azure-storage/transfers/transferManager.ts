@@ -326,6 +326,7 @@ function shown(transfer: Listed): Transfer {
     const state = stateOf(transfer);
     const counts = run?.items?.counts ?? manifest.counts ?? noItems();
     const { waiting, done, failed, skipped, there } = counts;
+    const files = [waiting, done, failed, skipped, there];
     return {
         id,
         kind: manifest.order.kind,
@@ -333,7 +334,7 @@ function shown(transfer: Listed): Transfer {
         target: manifest.target,
         state,
         files: {
-            all: Object.values(counts).reduce((sum, { items }) => sum + items, 0),
+            all: files.reduce((sum, { items }) => sum + items, 0),
             done: done.items,
             failed: failed.items,
             skipped: skipped.items,

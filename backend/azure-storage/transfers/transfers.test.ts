@@ -68,7 +68,7 @@ test("an uploaded folder is downloaded with every name and byte unchanged", asyn
     mkdirSync(join(own, "a/nothing/in here"), { recursive: true });
     const manager = await open();
     const up = manager.start({ kind: "upload", from: [join(own, "a")], to: holder, folder: "up/", options }, "a", "transfers");
-    expect(await until(manager, up, "done")).toMatchObject({ files: { all: 5, done: 5 } });
+    expect(await until(manager, up, "done")).toMatchObject({ files: { all: 4, done: 4 } });
     const { contentType } = await container.getBlobClient("up/a/+&=;.csv").getProperties();
     expect(contentType).toBe("text/csv");
 
@@ -83,7 +83,7 @@ test("an uploaded folder is downloaded with every name and byte unchanged", asyn
     // Nothing is overwritten without asking.
     writeFileSync(join(own, "a/empty"), "no longer");
     const again = manager.start({ kind: "upload", from: [join(own, "a")], to: holder, folder: "up/", options }, "a", "transfers");
-    expect(await until(manager, again, "asks")).toMatchObject({ files: { there: 4, done: 1 } });
+    expect(await until(manager, again, "asks")).toMatchObject({ files: { there: 4, done: 0 } });
     manager.answer(again, "replace");
     await until(manager, again, "done");
     expect((await container.getBlobClient("up/a/empty").downloadToBuffer()).toString()).toBe("no longer");

@@ -15,7 +15,10 @@ const codeOf = (error: unknown): string | undefined => (error as { details?: { e
 const isMissing = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 404;
 
 /** Returns nothing if the file doesn't exist. */
-async function factsOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<{ size?: number; etag: string; rights?: string } | undefined> {
+async function factsOf(
+    file: ShareFileClient,
+    abortSignal: AbortSignal,
+): Promise<{ size?: number; etag: string; rights?: string } | undefined> {
     try {
         const { contentLength, etag = "", filePermissionKey: rights } = await file.getProperties({ abortSignal });
         return { size: contentLength, etag: quoted(etag), rights };

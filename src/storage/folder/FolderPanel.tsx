@@ -2,6 +2,7 @@ import { useMemo, type ReactNode } from "react";
 import type { StorageHolder, StorageItem } from "../../../backend/azure-storage/storageItems.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
 import { keepFree } from "../../pieces/toasts.tsx";
+import { commandNow } from "../../workspace/commands.ts";
 import { itemsTitle, sizeOfAll } from "./itemWords.ts";
 import { panelParts } from "./panelParts.tsx";
 
@@ -17,8 +18,8 @@ export function FolderPanel({ tab, holder, items }: { tab: string; holder: Stora
                 {items.length > 0 && items.every(({ size }) => size !== undefined) && <small>{sizeOfAll(items)}</small>}
                 <span className="push" />
                 {parts.map(({ name, Head }) => Head && <Head key={name} tab={tab} holder={holder} items={there} />)}
-                {areDeleted && (
-                    <CommandButton command="bringBackItems" icon="undo" kind="next">
+                {commandNow("bringBackItems")?.applies && (
+                    <CommandButton command="bringBackItems" icon="undo" kind={areDeleted ? "next" : "plain"}>
                         Restore
                     </CommandButton>
                 )}

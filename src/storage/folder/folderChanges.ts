@@ -11,7 +11,7 @@ import {
 } from "../../../backend/azure-storage/storageItems.ts";
 import { Cancelled, wasCancelled } from "../../../desktop/cancelled.ts";
 import { sizeText } from "../../files/fileFacts.ts";
-import { askValues } from "../../pieces/questions.tsx";
+import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell, tellWork } from "../../pieces/toasts.tsx";
 import { counted } from "../../pieces/shownTimes.ts";
 import { historyRequests } from "../file/fileContents.ts";
@@ -145,14 +145,52 @@ async function moveAll(holder: StorageHolder, moves: readonly Move[], files: num
     }
 }
 
-export const bringBackItems = ({ holder }: FolderPlace, items: readonly StorageItem[]): Promise<void> =>
+/** Returns the paths of all deleted files in some folders. */
+async function deletedIn(holder: StorageHolder, folders: readonly StorageItem[]): Promise<string[]> {
+    const paths: string[] = [];
+    for (const { path } of folders) {
+        const reading = historyRequests.deletedIn(holder, path);
+        const text = `Looking for deleted files in ${nameOf(path)}`;
+        const shown = tellWork(text, () => reading.cancel());
+        try {
+            await reading.onPart((found) => {
+                paths.push(...found);
+                shown.update(`${text}: ${counted(paths.length, "file")} so far`, 0);
+            });
+        } finally {
+            shown.end();
+        }
+    }
+    return paths;
+}
+
+/** Restores deleted items, and everything that was deleted from the other ones. */
+export const bringBackItems = ({ holder }: FolderPlace, chosen: readonly StorageItem[]): Promise<void> =>
     tellFailure(async () => {
-        const title = itemsTitle(items);
+        const title = itemsTitle(chosen);
+        const folders = chosen.filter(({ isDeleted }) => !isDeleted);
+        const within = await deletedIn(holder, folders);
+        const items = [...chosen.filter(({ isDeleted }) => isDeleted).map(({ path }) => path), ...within];
+        if (items.length === 0) {
+            tell(`Nothing that was deleted from ${title} can be restored.`);
+            return;
+        }
+        const isSure =
+            folders.length === 0
+            || (await ask({
+                title: `Restore ${counted(items.length, "file")}?`,
+                text: `This is everything that was ever deleted from ${itemsTitle(folders)} and that the account still keeps.`,
+                stay: "Don't restore them",
+                choices: [{ id: "restore", label: `Restore ${counted(items.length, "file")}`, kind: "next" }],
+            }));
+        if (!isSure) {
+            return;
+        }
         let isCancelled = false;
         let done = 0;
         const shown = tellWork(`Restoring ${title}`, () => (isCancelled = true));
         try {
-            await each(items, async ({ path }) => {
+            await each(items, async (path) => {
                 if (isCancelled) {
                     throw new Cancelled();
                 }
@@ -160,7 +198,7 @@ export const bringBackItems = ({ holder }: FolderPlace, items: readonly StorageI
                 done++;
                 shown.update(`Restoring ${title}: ${done.toLocaleString("en")} so far`, done / items.length);
             });
-            tell(`${title} ${items.length === 1 ? "is" : "are"} back.`);
+            tell(`${title} ${chosen.length === 1 ? "is" : "are"} back.`);
         } catch (error) {
             throw withPart(error, done, items.length, "restored");
         } finally {

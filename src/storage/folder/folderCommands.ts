@@ -46,6 +46,12 @@ export const searchFieldOf = (tab: string): string => `find-${tab}`;
 
 const always = (): boolean => true;
 
+/** A container doesn't list folders as deleted, but everything that was deleted from them can be restored. */
+const mayBeRestored =
+    ({ holder, state }: FolderPlace) =>
+    ({ kind, isDeleted }: StorageItem): boolean =>
+        isDeleted || (kind === "folder" && state.showsDeleted === true && !isInLake(holder));
+
 /** All commands for folders. The toolbar, the menu, the keys and the list of commands (F1) are generated from them. */
 export const folderCommands: Record<string, FolderCommand> = {
     folderBack: {
@@ -125,12 +131,8 @@ export const folderCommands: Record<string, FolderCommand> = {
         label: "Restore deleted items",
         group: "change",
         takesDeleted: true,
-        applies: (items) => items.some(({ isDeleted }) => isDeleted),
-        run: (items, place) =>
-            void bringBackItems(
-                place,
-                items.filter(({ isDeleted }) => isDeleted),
-            ),
+        applies: (items, place) => items.some(mayBeRestored(place)),
+        run: (items, place) => void bringBackItems(place, items.filter(mayBeRestored(place))),
     },
     renameItem: {
         label: "Rename…",
