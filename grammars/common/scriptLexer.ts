@@ -9,6 +9,11 @@ export abstract class ScriptLexer extends Lexer {
         super(input, { minDFAEdge: 0, maxDFAEdge: 0xffff, minCodePoint: 0, maxCodePoint: 0x10ffff });
     }
 
+    /** Returns what the grammar's conditions on a character depend on besides the character itself, or undefined if that isn't known. */
+    public viewOfConditions(_index: number): string | undefined {
+        return undefined;
+    }
+
     /** All tokens of a text share one object that says where they come from. */
     public override emit(): Token {
         const { inputStream } = this;

@@ -108,7 +108,7 @@ test.for([
     expect(lex(text!)).toMatchObject({ names: `SELECT ${rest}`, errors: [`1:7 ${error}`] });
 });
 
-test.for(["'\\", "/*", "/*!99999 ", "$a$ ", "'a\\'\\'", "`a``"])("the time for unclosed %j grows only with the length", (piece) => {
+test.for(["'\\", "/*", "/*!99999 ", "$a$ ", "'a\\'\\'", "`a``", "$$"])("the time for unclosed %j grows only with the length", (piece) => {
     expect(quickest(() => lex(piece.repeat(20_000)))).toBeLessThan(2000);
 });
 

@@ -11,7 +11,7 @@ const levelSetting = /_min_(?:messages|error_statement)"?\s*(?:=|\sTO\s)\s*$/i;
 /** How many characters around a token are searched for these patterns. */
 const reach = 200;
 
-const [quote, lineFeed] = ["'".charCodeAt(0), "\n".charCodeAt(0)];
+const [quote, lineFeed, minus, star] = Array.from("'\n-*", (character) => character.charCodeAt(0));
 
 const isBreak = (type: number): boolean => type === PlPgSqlLexer.Newline || type === PlPgSqlLexer.BlockComment;
 
@@ -29,6 +29,12 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
         this.tags = [];
         this.statement = [];
         this.rowsFollow = false;
+    }
+
+    /** Operators look for comments. In the other modes, conditions depend on more. */
+    public override viewOfConditions(index: number): string | undefined {
+        const next = this.inputStream.LA(index + 2 - this.inputStream.index);
+        return this.mode !== Lexer.DEFAULT_MODE ? undefined : next === minus ? "-" : next === star ? "*" : "";
     }
 
     public CheckLaMinus(): boolean {
