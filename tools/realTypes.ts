@@ -1,5 +1,6 @@
 // Types as the engines' catalogs write them, with values that need their full size, in the format of imports.
 import type { EngineId } from "../language/engines.ts";
+import { onMysql } from "./databaseServers.ts";
 
 const zone = "+05:30";
 const face = "😀";
@@ -74,8 +75,12 @@ export const realTypes: Record<EngineId, { type: string; back?: string; values: 
         { type: "timestamp", values: [`1970-01-02 00:00:01${zone}`] },
         { type: "timestamp(3)", values: [`2038-01-18 03:14:07.999${zone}`] },
         { type: "json", values: ['{"a": [1, null]}'] },
-        { type: "uuid", values: [uuid] },
-        { type: "inet6", values: ["2001:db8::ff00:42:8329"] },
+        ...(onMysql
+            ? []
+            : [
+                  { type: "uuid", values: [uuid] },
+                  { type: "inet6", values: ["2001:db8::ff00:42:8329"] },
+              ]),
         { type: "enum('a','it''s','b,c')", values: ["it's", "b,c"] },
         { type: String.raw`enum('a\\b')`, values: [String.raw`a\b`] },
         { type: "set('new','x','long one')", back: "varchar(14)", values: ["new,x,long one", ""] },
