@@ -28,7 +28,7 @@ export const exampleMssqlCatalog = answerCatalog(
         masks: '1 | 2 | partial(1,"x",0)',
         indexes: `1 | 1 | PK__Customer__3214EC07 | CLUSTERED | 1 | 1 | 0 | 1 | 0 | 0 | 0 | 0
             8 | 1 | PK__TT_Ids__3214EC07 | CLUSTERED | 1 | 1 | 0 | 1 | 0 | 0 | 0 | 0
-            2 | 2 | IX_Orders | NONCLUSTERED | 0 | 0 | 0 | | 0 | 80 | 0 | 0 | ([Total]>(0)) | ByMonth | Total`,
+            2 | 2 | IX_Orders | NONCLUSTERED | 0 | 0 | 0 | | 0 | 80 | 0 | 0 | ([Total]>(0)) | ByMonth | Total | PAGE`,
         indexColumns: "1 | 1 | 1 | 0 | 0\n8 | 1 | 1 | 0 | 0\n2 | 2 | 2 | 1 | 0\n2 | 2 | 3 | 0 | 1",
         foreignKeys: "2 | FK_Orders | 1 | 2 | 1 | SET_NULL | NO_ACTION | 1 | 1 | 1",
         checks: "2 | CK_Total | ([Total]>=(0)) | 0 | 1 | 0",

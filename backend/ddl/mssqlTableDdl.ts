@@ -40,7 +40,7 @@ export function columnText({ name: called, type, nullable, value, options }: Col
 }
 
 function indexWords({ options }: Index): string {
-    const settings = ["pad_index", "fillfactor", "ignore_dup_key"]
+    const settings = ["pad_index", "fillfactor", "ignore_dup_key", "data_compression"]
         .filter((word) => word in options)
         .map((word) => `${word.toUpperCase()} = ${options[word]!.toUpperCase()}`);
     const by = options["partitioned by"];

@@ -39,6 +39,10 @@ function typeText({ type, length, precision, scale }: Typed): string {
     if (type === "decimal" || type === "numeric") {
         return `${type}(${precision},${scale})`;
     }
+    if (type === "vector") {
+        // Four bytes for each number after a head of eight.
+        return `vector(${(Number(length) - 8) / 4})`;
+    }
     return ["datetime2", "datetimeoffset", "time"].includes(type) ? `${type}(${scale})` : type;
 }
 
@@ -75,6 +79,10 @@ function columnValue(row: Rows["columns"][number]): ColumnValue {
     }
     return row.default ? { from: "default", expression: row.default } : { from: "nothing" };
 }
+
+/** Any other word belongs to a columnstore index. */
+const compressionOf = (row: { compression: string } | undefined): string | false =>
+    when(/^(?:ROW|PAGE)$/.test(row?.compression ?? ""), row?.compression);
 
 function roleOf(row: Rows["indexes"][number]): Index["role"] {
     if (isTrue(row.isPrimaryKey)) {
@@ -212,8 +220,7 @@ class MssqlStructure {
             external: when(kind === "ET"),
             "memory_optimized durability": when(isTrue(table?.isMemoryOptimized ?? ""), table?.durability),
             "system_versioning history_table": table?.historyTable || undefined,
-            // Any other word belongs to a columnstore index.
-            data_compression: when(/^(?:ROW|PAGE)$/.test(table?.compression ?? ""), table?.compression),
+            data_compression: compressionOf(table),
         });
         const parts = { columns: this.columnsOf(id), indexes: [], foreignKeys: [], checks: [] };
         this.objects.add(id, { ...describe("table", schema, name, { comment, options }), ...parts });
@@ -306,6 +313,8 @@ class MssqlStructure {
                     disabled: when(isTrue(row.isDisabled)),
                     on: row.dataSpace || undefined,
                     "partitioned by": row.partitionColumn || undefined,
+                    // The clustered index is the table itself.
+                    data_compression: row.number !== "1" && compressionOf(row),
                 }),
             });
         }

@@ -56,8 +56,8 @@ export const openMssqlSession: (...given: Parameters<OpenSession>) => Promise<Ms
         ping: () =>
             lifeline.whileAlive(
                 new Promise((resolve, reject) => {
-                    // An empty batch doesn't change @@ROWCOUNT and @@ERROR.
-                    connection.execSqlBatch(new Request("", (error) => (error ? reject(error) : resolve())));
+                    // A batch without a statement doesn't change @@ROWCOUNT and @@ERROR.
+                    connection.execSqlBatch(new Request("--", (error) => (error ? reject(error) : resolve())));
                 }),
             ),
         cancel() {

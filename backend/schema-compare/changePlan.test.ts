@@ -228,6 +228,24 @@ test.each<[string, SchemaObject[], SchemaObject[], string[]]>([
     expect((await planned("mssql", { ...schema, objects: target }, { ...schema, objects: source })).split("\n\n")).toEqual(script);
 });
 
+test.each([
+    ["SELECT *, 2 AS Two FROM dbo.Sales", true],
+    ["SELECT s.* FROM dbo.Sales AS s", true],
+    ["SELECT Id, (Id + 1) * 2 AS More, COUNT(*) AS Number FROM dbo.Sales WHERE EXISTS (SELECT * FROM dbo.Sales) GROUP BY Id", false],
+])("a view of SQL Server keeps the names of columns from when it was created: %s", async (query, isOutdated) => {
+    const schema = await schemaReaders.mssql(exampleMssqlCatalog);
+    const needs = [objectKey(salesOf())];
+    const view = { ...describe("view", "dbo", "All"), columns: [], indexes: [], needs, definition: `CREATE VIEW dbo.All AS ${query}` };
+    const [target, source] = [[column("Id", "int")], [column("Total", "money"), column("Id", "int")]].map((columns) => ({
+        ...schema,
+        objects: [salesOf(...columns), view],
+    })) as [DatabaseSchema, DatabaseSchema];
+    const { sameness } = await compareSchemas("mssql", { schema: target }, { schema: source }, normalizeCompareOptions());
+    const server = { ask: async () => [], count: async () => 0 };
+    const { left } = await planChanges("mssql", { target, source, sameness }, new Set([sameness.keyOf(salesOf())]), server);
+    expect(left.map(({ why }) => why.includes("sp_refreshview"))).toEqual(isOutdated ? [true] : []);
+});
+
 test("tables of SQL Server stay as they are stored, and new ones only name file groups that exist", async () => {
     const schema = await schemaReaders.mssql(exampleMssqlCatalog);
     const storedIn = (place?: string): DatabaseSchema => ({

@@ -22,7 +22,7 @@ import { withOldDefiners } from "./mysqlDefiners.ts";
 import { mysqlGrants, withGrants } from "./mysqlGrants.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
-import { rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
+import { outdatedViews, rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
 import { sequenceMoves } from "./sequenceMoves.ts";
 import { tablePlans, withTheirParents } from "./tablePlans.ts";
 import { historyTable, unseenRules } from "./schemaReading.ts";
@@ -326,7 +326,8 @@ export async function planChanges(
     for (const { key, from, to } of changed) {
         add(key, words.comments(from, to), "change");
     }
-    const why = engine === "pgsql" ? await tooManyLocks(scope, server) : undefined;
-    plan.left.push(...(why === undefined ? [] : [{ key: "", why }]));
+    const locks = engine === "pgsql" ? await tooManyLocks(scope, server) : undefined;
+    const outdated = engine === "mssql" ? outdatedViews(scope) : [];
+    plan.left.push(...[locks ?? [], outdated].flat().map((why) => ({ key: "", why })));
     return { ...plan, steps: withSettings(engine, plan.steps) };
 }

@@ -4,6 +4,7 @@ import { pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { counted } from "../counted.ts";
 import type { ForeignKey, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
+import { outdatedView } from "../table-designer/columnUsers.ts";
 import type { DesignStep } from "../table-designer/designTypes.ts";
 import type { PlanServer } from "../table-designer/planServer.ts";
 import { isOfType, isTable, type ChangeScope } from "./changeScope.ts";
@@ -25,6 +26,18 @@ export async function tooManyLocks({ altered, created, gone, have }: ChangeScope
     return locks <= Number(most)
         ? undefined
         : `The server has room for ${Number(most).toLocaleString("en")} locks, and this script takes about ${locks.toLocaleString("en")}. Tick fewer tables at a time, clone the whole database instead, or raise max_locks_per_transaction.`;
+}
+
+/** Reports views of SQL Server that stay as they are while their tables get other columns. */
+export function outdatedViews({ have, altered, away, gone, changes, needsOf }: ChangeScope): string[] {
+    const hasOtherColumns = (need: string): boolean => {
+        const { from, to } = altered.get(need) ?? {};
+        return from !== undefined && (from.columns.length !== to!.columns.length || to!.columns.some(({ was }) => was === undefined));
+    };
+    return [...have].flatMap(([key, object]) => {
+        const stays = object.kind === "view" && !gone.has(key) && !away.has(key) && !changes.get(key)?.statements.length;
+        return (stays && needsOf(object).some(hasOtherColumns) && outdatedView(object.name, object.definition)) || [];
+    });
 }
 
 /** Reports rows that refer to a recreated table or column, which has no values by then. */

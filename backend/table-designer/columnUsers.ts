@@ -73,6 +73,15 @@ const usesColumn = (engine: EngineId, user: User, table: string, column: string)
         ? isInView(user.text, table, column)
         : mentions(engine, user.text, column) && (user.isOwnTrigger || usesTable(engine, user, table));
 
+/**
+ * SQL Server reads the * of a view as the current columns, but gives them the names from when the view was created. Returns a sentence if
+ * that matters. Subqueries of EXISTS don't.
+ */
+export const outdatedView = (name: string, text: string): string | undefined =>
+    /(?:(?<!\bexists\s*\(\s*)\bselect(?:\s+distinct)?(?:\s+top\s*\(?\d+\)?)?|[.,])\s*\*/i.test(text)
+        ? `The view ${name} selects all columns (*), but keeps their old names. Run sp_refreshview for it afterwards, or it may show values under the wrong names.`
+        : undefined;
+
 /** Returns sentences about everything else in the database that these changes would break. */
 export async function brokenUsers(
     engine: EngineId,
@@ -84,7 +93,8 @@ export async function brokenUsers(
     const kept = new Set(after.columns.flatMap(({ was, name }) => (was === name ? name : [])));
     const gone = before.columns.map(({ name }) => name).filter((name) => !kept.has(name));
     const isRenamed = before.name !== after.name;
-    if (!question || (gone.length === 0 && !isRenamed)) {
+    const hasOtherColumns = engine === "mssql" && (gone.length > 0 || after.columns.some(({ was }) => was === undefined));
+    if (!question || (gone.length === 0 && !isRenamed && !hasOtherColumns)) {
         return undefined;
     }
     // A login that isn't allowed to see these texts gets no warning.
@@ -98,7 +108,9 @@ export async function brokenUsers(
     const broken = [...users.values()].flatMap((user) => {
         const columns = gone.filter((column) => usesColumn(engine, user, before.name, column));
         const used = columns.length > 0 ? columns.join(", ") : isRenamed && usesTable(engine, user, before.name) ? before.name : "";
-        return used === "" ? [] : `The ${user.called} uses ${used}. Change it as well, or it will stop working.`;
+        return used === ""
+            ? (hasOtherColumns && user.isView && outdatedView(user.called.replace(/^view /, ""), user.text)) || []
+            : `The ${user.called} uses ${used}. Change it as well, or it will stop working.`;
     });
     return broken.length > 0 ? broken.join(" ") : undefined;
 }

@@ -174,7 +174,8 @@ const cases: Case[] = [
             ALTER TABLE dbo.Customer DROP CONSTRAINT CK_Limit
             ALTER TABLE dbo.Customer DROP COLUMN Twice
             ALTER TABLE dbo.Customer ALTER COLUMN [Limit] decimal NOT NULL -- loses: 318 values of Limit would change when converted to decimal.
-            ALTER TABLE dbo.Customer ALTER COLUMN Secret varchar COLLATE Thai_CI_AS NULL -- loses: 318 values of Secret would lose letters. -- fails: 318 values of Secret don't fit into varchar.`,
+            ALTER TABLE dbo.Customer ALTER COLUMN Secret varchar COLLATE Thai_CI_AS NULL -- loses: 318 values of Secret would lose letters. -- fails: 318 values of Secret don't fit into varchar.
+            IF NOT EXISTS (SELECT 1 FROM sys.masked_columns WHERE object_id = OBJECT_ID(N'dbo.Customer') AND name = N'Secret' AND is_masked = 1) ALTER TABLE dbo.Customer ALTER COLUMN Secret ADD MASKED WITH (FUNCTION = 'default()')`,
     ],
     [
         "mssql",

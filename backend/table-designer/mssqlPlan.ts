@@ -130,9 +130,14 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
             }
         }
         const mask = wanted.options["masked with"];
+        const masked = mask === undefined ? "DROP MASKED" : `ADD MASKED WITH (FUNCTION = ${text(mask).slice(1)})`;
+        const changeMask = alter(`ALTER COLUMN ${name(wanted.name)} ${masked}`);
         if (column.options["masked with"] !== mask) {
-            const masked = mask === undefined ? "DROP MASKED" : `ADD MASKED WITH (FUNCTION = ${text(mask).slice(1)})`;
-            add(alter(`ALTER COLUMN ${name(wanted.name)} ${masked}`));
+            add(changeMask);
+        } else if (mask !== undefined && isOther(change)) {
+            // Otherwise everybody could read the values if the server has dropped the mask with the old type.
+            const isMasked = `SELECT 1 FROM sys.masked_columns WHERE object_id = OBJECT_ID(${text(path)}) AND name = ${text(wanted.name)} AND is_masked = 1`;
+            add(`IF NOT EXISTS (${isMasked}) ${changeMask}`);
         }
         return steps;
     }
