@@ -68,6 +68,7 @@ const types: Partial<Record<EngineId, Record<string, string[]>>> = {
         "bit(5)": ["B'00101'", "B'10000'"],
         mood: quoted("sad", "fine", "happy"),
         tsvector: quoted("a b", "c"),
+        hstore: quoted("a=>1", "b=>NULL", ""),
     },
     mysql: {
         "tinyint(1)": ["0", "1", "-5"],
@@ -130,7 +131,7 @@ const idsOf = (found: (string | null)[][]): (string | null)[] => found.map(([id]
 
 /** Types that the server itself can't sort, or not by what is shown. */
 function orderOf(engine: EngineId, type: string, column: string): string {
-    if (engine === "pgsql" && ["json", "xml", "point"].includes(type)) {
+    if (engine === "pgsql" && ["json", "xml", "point", "hstore"].includes(type)) {
         return `${column}::text`;
     }
     // MariaDB sorts long values by their beginnings, and MySQL by more of them.
@@ -145,7 +146,12 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
     const columns = Object.entries(types[engine]!);
     const path = engine === "pgsql" ? "public.every_type" : "every_type";
     const before = {
-        pgsql: ["create type mood as enum ('sad', 'fine', 'happy')", "set search_path to public"],
+        pgsql: [
+            "create type mood as enum ('sad', 'fine', 'happy')",
+            "create extension hstore",
+            "select ''::hstore",
+            "set search_path to public",
+        ],
         mysql: ["set sql_mode = ''"],
         sqlite: [],
     }[engine as string]!;

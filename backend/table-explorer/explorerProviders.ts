@@ -40,8 +40,9 @@ function mssqlType(type: string, value: string): string {
 /** The server converts values for these types itself. */
 const unconverted = /^(?:n?text|xml|sql_variant|udt|geometry|geography|hierarchyid)\b/i;
 
-/** PostgreSQL can neither compare nor sort these types. */
-const incomparable = /^(?:json|jsonpath|xml|point|line|lseg|box|path|polygon|circle|aclitem|refcursor|txid_snapshot|pg_snapshot)$/;
+/** PostgreSQL can't compare or can't sort these types. The second group belongs to extensions, which may be in any schema. */
+const incomparable =
+    /^(?:json|jsonpath|xml|point|line|lseg|box|path|polygon|circle|aclitem|refcursor|txid_snapshot|pg_snapshot|(?:.+\.)?(?:hstore|lquery|ltxtquery|query_int|box[23]d|raster))$/;
 
 const asPgsqlText = (name: string, { type }: ValueColumn): StandIn | undefined =>
     incomparable.test(type) ? { name: `${name}::text`, column: { type: "text", kind: "text" } } : undefined;
