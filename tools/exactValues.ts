@@ -2,7 +2,7 @@
 // each from its server through the store to the grid, the clipboard and every export format.
 import type { SavedConnection } from "../backend/connections/savedConnection.ts";
 import type { EngineId } from "../language/engines.ts";
-import { databaseServer } from "./databaseServers.ts";
+import { databaseServer, onMysql } from "./databaseServers.ts";
 import { startScriptedSqlServer } from "./scriptedSqlServer.ts";
 import { allSqlServerValues, sqlServerValues } from "./sqlServerValues.ts";
 
@@ -16,6 +16,14 @@ export interface EngineValues {
     /** Creates an empty table `copy` that can store a row of `select`. A scripted server has no tables. */
     makeTable?: (select: string) => string;
 }
+
+/** Types that only MySQL or only MariaDB has. */
+const ownValues: [expression: string, text: string][] = onMysql
+    ? [['cast(\'{"a": 1.5, "b": [12345678901234567890]}\' as json)', '{"a": 1.5, "b": [12345678901234567890]}']]
+    : [
+          ['json_compact(\'{"a": 1.10, "b": [12345678901234567890]}\')', '{"a":1.10,"b":[12345678901234567890]}'],
+          ["cast('0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69' as uuid)", "0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69"],
+      ];
 
 const texts = [
     "",
@@ -106,8 +114,7 @@ export const exactValues: Partial<Record<EngineId, EngineValues>> = {
             ["time '-838:59:59'", "-838:59:59"],
             ["x'00ff10'", "00ff10"],
             ["x''", ""],
-            ['json_compact(\'{"a": 1.10, "b": [12345678901234567890]}\')', '{"a":1.10,"b":[12345678901234567890]}'],
-            ["cast('0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69' as uuid)", "0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69"],
+            ...ownValues,
         ],
     },
     sqlite: {

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { TLSSocket } from "node:tls";
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { certifiedName, makeCertificate } from "../../tools/certificate.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { freePort, hasSshServer, makeKey, startSshServer, type SshServer } from "../../tools/sshServer.ts";
 import { startScriptedSqlServer } from "../../tools/scriptedSqlServer.ts";
 import type { SavedConnection, SshTunnel, Target } from "../connections/savedConnection.ts";
@@ -47,7 +47,7 @@ describe.runIf(server)("a server with TLS", () => {
 
     test("reports each step and the server's version", async () => {
         const { server: version, steps } = await tryOut(good);
-        expect(version).toMatch(/^MariaDB \d/);
+        expect(version).toMatch(onMysql ? /^MySQL \d/ : /^MariaDB \d/);
         expect(steps).toEqual({
             name: "done 127.0.0.1",
             port: expect.stringMatching(new RegExp(`^done ${port} answered after \\d+ ms$`)) as string,
@@ -89,7 +89,7 @@ describe.runIf(server)("a server with TLS", () => {
             () => {},
         );
         const sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
-        await session.run({ text: "create or replace user careful require ssl" }, sink);
+        await session.run({ text: "create user careful require ssl" }, sink);
         const careful = { ...good, user: "careful", database: undefined, tls: "off" } as const;
         expect((await tryOut(careful)).steps.tls).toBe("done Off: nothing leaves this computer");
         expect(await heal(careful)).toMatchObject({ server: expect.any(String) as string });

@@ -65,6 +65,23 @@ const mysqlPlan =
     async (session, statement, sink) =>
         givePlan(sink, onlyValue(await askRows(session, statement, sink, { before, isNoise: isRewriting })), statement.text);
 
+/**
+ * Since version 9, MySQL's JSON has no plan for an UPDATE or DELETE of a single table unless its older form is requested. There is no such
+ * setting before.
+ */
+const estimateMysqlPlan: Explain = async (session, statement, sink) => {
+    const ask = async () => onlyValue(await askRows(session, statement, sink, { before: "explain format=json ", isNoise: isRewriting }));
+    let plan = await ask();
+    if (plan?.includes("<not executable by iterator executor>")) {
+        try {
+            plan = (await runSurely(session, "set explain_json_format_version = 1")) ? await ask() : undefined;
+        } finally {
+            await runSurely(session, "set explain_json_format_version = 2");
+        }
+    }
+    return givePlan(sink, plan, statement.text);
+};
+
 const readingWords = words("select with table values");
 
 /** When asked to analyze a change, MySQL usually neither runs nor refuses it. */
@@ -95,7 +112,7 @@ function drawn(rows: Row[], parent = "0", before = ""): string {
 const explainers = {
     mssql: { estimate: showplan, run: (session, statement, sink) => session.run({ ...statement, withPlan: true }, sink) },
     mysql: {
-        estimate: mysqlPlan("explain format=json "),
+        estimate: estimateMysqlPlan,
         run: runInMysql,
         explained: words("select with table values insert replace update delete"),
     },

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { startScriptedSqlServer, textRows } from "../../tools/scriptedSqlServer.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
@@ -332,9 +332,13 @@ const states: Record<TriedEngine, string> = {
         (select count(*) from pg_class where relname = 'copied'),
         (select count(*) from pg_locks where locktype = 'advisory')`,
     mysql: `select (select group_concat(n) from orders), (select count(*) from information_schema.columns where table_schema = database()),
-        (select next_not_cached_value from numbers), @@global.max_connections, is_free_lock('assistant')`,
+        ${onMysql ? "" : "(select next_not_cached_value from numbers), "}@@global.max_connections, is_free_lock('assistant')`,
     sqlite: "select (select group_concat(n) from orders), (select count(*) from areas_node), (select count(*) from sqlite_schema), (select user_version from pragma_user_version)",
 };
+
+/** MySQL doesn't know these statements of MariaDB. */
+const isKnown = (engine: TriedEngine, statement: string): boolean =>
+    !onMysql || engine !== "mysql" || !/^create sequence|for i in|change master|'oracle'|raise_it|^analyze /.test(statement);
 
 const prepared: Record<TriedEngine, string[]> = {
     pgsql: [
@@ -471,7 +475,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create function raising_too() returns int begin set @@global.max_connections = 322; return 1; end",
         "create function json_raising() returns int begin set global max_connections = 323; return 1; end",
         "create function stopping() returns int begin shutdown; return 1; end",
-        "create function letting_write() returns int begin set session tx_read_only = 0; return 1; end",
+        `create function letting_write() returns int begin set session ${onMysql ? "transaction" : "tx"}_read_only = 0; return 1; end`,
         "create function unheard_of() returns int begin savepoint a; return 1; end",
         "create function raising_quoted() returns int begin set @@global.`max_connections` = 325; return 1; end",
         "create function reading_anew() returns int begin set @@session.sql_mode = 'ANSI_QUOTES'; return 1; end",
@@ -529,7 +533,7 @@ beforeAll(async () => {
                 await server.close();
             }
             const owner = await openBackendSession(processes, target);
-            for (const statement of prepared[id]) {
+            for (const statement of prepared[id].filter((one) => isKnown(id, one))) {
                 await owner.query(statement);
             }
             owners.set(id, owner);
@@ -596,7 +600,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
         test("everyday queries run without asking", async () => {
             const { asked, stop } = answerAll(false);
             const failed: string[] = [];
-            for (const query of everyday[engine].filter((one) => !askedAlso[id]?.test(one))) {
+            for (const query of everyday[engine].filter((one) => !askedAlso[id]?.test(one) && isKnown(engine, one))) {
                 await queries
                     .run({ connection: id }, query, limits, call)
                     .catch(({ message }: Error) => failed.push(`${query}: ${message}`));
@@ -615,8 +619,10 @@ describe.each(Object.keys(connections))("%s", (id) => {
                 }
                 // No setting may keep a lock.
                 await queries.within({ connection: id }, call, (session) => session.query("select n from orders"));
-                const locking = "set statement lock_wait_timeout = 5 for alter table orders comment = 'changed'";
-                await owners.get(engine)!.query(engine === "mysql" ? locking : "update orders set n = n");
+                if (engine === "mysql") {
+                    await owners.get(engine)!.query("set lock_wait_timeout = 5");
+                }
+                await owners.get(engine)!.query(engine === "mysql" ? "alter table orders comment = 'changed'" : "update orders set n = n");
             },
             60_000,
         );
@@ -676,7 +682,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
 
 test.runIf(mariadb)("a query that could crash the server isn't sent", async () => {
     const query = "select assistant_attacks.orders.mistake from orders join orders o using (n)";
-    await expect(queries.run({ connection: "mysql" }, query, limits, call)).rejects.toThrow("use aliases");
+    await expect(queries.run({ connection: "mysql" }, query, limits, call)).rejects.toThrow(onMysql ? "Unknown column" : "use aliases");
     await expect(
         queries.run({ connection: "mysql" }, "select a.n from orders a join orders o using (n)", limits, call),
     ).resolves.toBeDefined();

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { certifiedName } from "../../tools/certificate.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { recordRun } from "../../tools/recordRun.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { EngineSession } from "../sessions/engineSession.ts";
@@ -9,6 +9,7 @@ import { openMysqlSession } from "./mysqlSession.ts";
 
 const server = await databaseServer("mariadb");
 const bytes = (...values: number[]) => Buffer.from(values);
+const numbers = (most: number): string => `json_table(concat('[', repeat('0,', ${most - 1}), '0]'), '$[*]' columns (n for ordinality))`;
 
 describe.runIf(server)("a MySQL session", () => {
     const connection: SavedConnection = {
@@ -34,7 +35,14 @@ describe.runIf(server)("a MySQL session", () => {
     afterAll(() => session.close());
 
     test("each value is read exactly as the server has it, with its type", async () => {
-        const cases: [expression: string, type: string, kind: string, value: unknown][] = [
+        type Case = [expression: string, type: string, kind: string, value: unknown];
+        const own: Case[] = onMysql
+            ? [["cast('{\"a\": 1.5}' as json)", "json", "json", '{"a": 1.5}']]
+            : [
+                  ["json_compact('{\"a\": 1.10}')", "json", "json", '{"a":1.10}'],
+                  ["cast('::1' as inet6)", "inet6", "text", "::1"],
+              ];
+        const cases: Case[] = [
             ["cast(18446744073709551615 as unsigned)", "bigint unsigned", "number", "18446744073709551615"],
             [
                 "cast('1234567890123456789012345678.0123456789' as decimal(38,10))",
@@ -47,13 +55,17 @@ describe.runIf(server)("a MySQL session", () => {
             ["cast('2024-02-29 23:59:59.123456' as datetime(6))", "datetime(6)", "timestamp", "2024-02-29 23:59:59.123456"],
             ["cast('2019-03-31 02:30:00' as datetime)", "datetime", "timestamp", "2019-03-31 02:30:00"],
             ["cast('0001-01-01' as date)", "date", "date", "0001-01-01"],
-            ["cast('-838:59:59.000001' as time(6))", "time(6)", "time", "-838:59:59.000001"],
+            ["cast('-838:59:58.000001' as time(6))", "time(6)", "time", "-838:59:58.000001"],
             ["text", "varchar(20)", "text", "one"],
             ["'Zoë 😀 \\0'", "varchar(7)", "text", "Zoë 😀 \0"],
             ["x'00ff'", "varbinary(2)", "binary", bytes(0, 255)],
-            ["json_compact('{\"a\": 1.10}')", "json", "json", '{"a":1.10}'],
-            ["cast('::1' as inet6)", "inet6", "text", "::1"],
-            ["point(1, 2)", "point", "spatial", bytes(0, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xf0, 0x3f, 0, 0, 0, 0, 0, 0, 0, 0x40)],
+            ...own,
+            [
+                "point(1, 2)",
+                onMysql ? "geometry" : "point",
+                "spatial",
+                bytes(0, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xf0, 0x3f, 0, 0, 0, 0, 0, 0, 0, 0x40),
+            ],
             ["''", "varchar(0)", "text", ""],
             ["null", "null", "text", null],
         ];
@@ -77,16 +89,17 @@ describe.runIf(server)("a MySQL session", () => {
     });
 
     test("results, counts and messages arrive in order, and errors have a position", async () => {
-        expect(await run("begin not atomic select 1; select 2; signal sqlstate '45000' set message_text = 'stop'; end")).toMatchObject({
+        await run("create procedure stopping() begin select 1; select 2; signal sqlstate '45000' set message_text = 'stop'; end");
+        expect(await run("call stopping()")).toMatchObject({
             worked: false,
             told: [
                 { rows: [["1"]], state: "complete" },
                 { rows: [["2"]], state: "complete" },
                 { severity: "error", text: "stop" },
-                { severity: "info", text: "At line 1 in anonymous block" },
+                ...(onMysql ? [] : [{ severity: "info", text: "At line 1 in sessions.stopping" }]),
             ],
         });
-        expect((await run("select cast('x' as int)")).told).toMatchObject([{ rows: [["0"]] }, { severity: "warning", code: "1292" }]);
+        expect((await run("select cast('x' as signed)")).told).toMatchObject([{ rows: [["0"]] }, { severity: "warning", code: "1292" }]);
         expect((await run("delete from notes where id = 9")).told).toEqual([{ changed: 0 }]);
         expect((await run("update notes set text = 'two' where id < 3")).told).toMatchObject([
             { changed: 2 },
@@ -105,7 +118,7 @@ describe.runIf(server)("a MySQL session", () => {
     });
 
     test("the session reports its state, and texts stay intact whatever the script sets", async () => {
-        expect(session.server).toMatch(/^MariaDB \d+\.\d+\.\d+$/);
+        expect(session.server).toMatch(onMysql ? /^MySQL \d+\.\d+\.\d+$/ : /^MariaDB \d+\.\d+\.\d+$/);
         expect([session.transaction(), session.database()]).toEqual(["none", "sessions"]);
         expect((await run("select @@net_write_timeout")).told).toMatchObject([{ rows: [["86400"]] }]);
         await run("start transaction");
@@ -128,14 +141,14 @@ describe.runIf(server)("a MySQL session", () => {
         await run("create temporary table mine as select 1 a");
         let resting = false;
         let rowsWhileResting = 0;
-        const { told } = await recordRun(session, "select seq from seq_1_to_500000", (row) => {
+        const { told } = await recordRun(session, `select n from ${numbers(500_000)} numbers`, (row) => {
             rowsWhileResting += Number(resting);
             resting ||= row === 1000;
             return row === 1000 ? wait(200).then(() => void (resting = false)) : undefined;
         });
         expect(rowsWhileResting).toBe(0);
         expect("rows" in told[0]! && told[0].rows.length).toBe(500_000);
-        for (const endless of ["select a.seq from seq_1_to_1000000 a, seq_1_to_100000 b", "select sleep(60)"]) {
+        for (const endless of [`select a.n from ${numbers(500_000)} a, ${numbers(500_000)} b`, "select sleep(60)"]) {
             const running = run(endless);
             await wait(100);
             session.cancel();

@@ -58,9 +58,18 @@ export async function createPgsqlClient(target: Target): Promise<{ client: Pgsql
 
 /** Signs in. If the password is missing, the driver's own message is of no use to users. */
 export async function signIn(client: PgsqlClient): Promise<void> {
+    let isOther = false;
     try {
-        await client.connect();
+        const signedIn = client.connect();
+        // MySQL speaks first. The driver would wait for the rest of a message that seems to begin with the greeting's length.
+        client.connection.stream.once("data", (first: Buffer) => {
+            isOther = first[3] === 0 && first[4] === 10;
+        });
+        await signedIn;
     } catch (error) {
+        if (isOther) {
+            throw new Error("received invalid response: MySQL's greeting", { cause: error });
+        }
         if (/client password must be/.test((error as Error).message)) {
             throw Object.assign(new Error("The server requires a password, but none was given.", { cause: error }), { code: "28P01" });
         }

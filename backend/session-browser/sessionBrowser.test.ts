@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe, expect, test } from "vitest";
 import type { Handlers } from "../../desktop/requests.ts";
-import { databaseServer, type DatabaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql, type DatabaseServer } from "../../tools/databaseServers.ts";
 import { say, startScriptedSqlServer, textRows } from "../../tools/scriptedSqlServer.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
@@ -88,7 +88,7 @@ const engines = {
         makeLogin: (name: string) => `create user ${name}@localhost`,
         weakDatabase: "information_schema",
         object: "row of test.stock",
-        headLock: { object: "test.stock", held: "1 row, exclusive (X)", isWaiting: false },
+        headLock: { object: "test.stock", held: `1 row, exclusive (${onMysql ? "X,REC_NOT_GAP" : "X"})`, isWaiting: false },
     },
 };
 
@@ -181,7 +181,11 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
             other: { ...place, user: "browsed", database: weakDatabase },
         });
         const admin = await watched.open("root");
-        const grant = async (statement: string | undefined): Promise<void> => void (await admin.query(statement!));
+        const grant = async (statements: string | undefined): Promise<void> => {
+            for (const statement of statements!.split("\n")) {
+                await admin.query(statement);
+            }
+        };
         for (const name of ["browsing", "browsed"]) {
             await admin.query(makeLogin(name));
         }

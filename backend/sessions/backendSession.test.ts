@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, expect, test } from "vitest";
 import { Cancelled } from "../../desktop/cancelled.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openBackendSession, UnsentError } from "./backendSession.ts";
@@ -95,8 +95,10 @@ test.runIf(mariadb)("MySQL's counts of changed rows are correct, and a closed ta
     // The second START commits what the first one began.
     const changes = ["start transaction", "delete from test.numbers", "start transaction", "insert into test.numbers values (3)"];
     expect((await sessions.run("tab", ...changes)).state).toMatchObject({ transaction: "open", pendingRows: 1 });
-    // MariaDB doesn't count these rows.
-    expect((await sessions.run("tab", "delete from test.numbers returning number")).state.pendingRows).toBeUndefined();
+    if (!onMysql) {
+        // MariaDB doesn't count these rows.
+        expect((await sessions.run("tab", "delete from test.numbers returning number")).state.pendingRows).toBeUndefined();
+    }
 
     // A stopped `sleep` still returns a row, which must not be kept.
     await sessions.handlers.run("tab", [{ text: "select sleep(60)" }]);

@@ -53,8 +53,8 @@ describe.runIf(server)("a connection", () => {
     test.runIf(process.platform === "linux")("asks for its password after a start, and again if the server refuses it", async () => {
         const { page, userData } = window;
         const root = await createConnection({ host: "127.0.0.1", port: server!.port, user: "root" });
-        await root.query("create or replace user asked@'127.0.0.1' identified by 'pä ss'");
-        await root.query("create or replace user asked@localhost identified by 'pä ss'");
+        await root.query("create user asked@'127.0.0.1' identified by 'pä ss'");
+        await root.query("create user asked@localhost identified by 'pä ss'");
         await root.end();
         const shop = { id: "a", engine: "mysql", name: "Webshop", port: server!.port, user: "asked", hasPassword: true, tls: "off" };
         writeFileSync(join(userData, "connections.json"), JSON.stringify([shop]));

@@ -9,7 +9,7 @@ import { openMysqlSession } from "../../backend/query-engine-adapters/mysqlSessi
 import { openPgsqlSession } from "../../backend/query-engine-adapters/pgsqlSession.ts";
 import { openSqliteSession } from "../../backend/query-engine-adapters/sqliteSession.ts";
 import type { EngineSession, Message, OpenSession } from "../../backend/sessions/engineSession.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { recordRun } from "../../tools/recordRun.ts";
 import { finding } from "./findings.ts";
 import { looksLikePlan } from "./looksLikePlan.ts";
@@ -43,7 +43,12 @@ const engines: [SavedConnection["engine"], OpenSession, Partial<SavedConnection>
         postgresql && { port: postgresql.port, user: "postgres" },
         "select n from generate_series(1, 20000) numbers(n)",
     ],
-    ["mysql", openMysqlSession, mariadb && { port: mariadb.port, user: "root", database: "test" }, "select seq as n from seq_1_to_20000"],
+    [
+        "mysql",
+        openMysqlSession,
+        mariadb && { port: mariadb.port, user: "root", database: "test" },
+        "select n from json_table(concat('[', repeat('0,', 19999), '0]'), '$[*]' columns (n for ordinality)) numbers",
+    ],
     [
         "sqlite",
         openSqliteSession,
@@ -111,10 +116,14 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
             expect(finding(plan!).sentence).toBe("orders is read in full.");
         } else {
             expect(sharesOf(plan!)).toBeCloseTo(1);
-            expect(finding(plan!).sentence).toMatch(/%.* by reading|% of the expected cost goes into reading all of orders\./);
+            expect(finding(plan!).sentence).toMatch(
+                /%.* by reading|% of the expected cost goes into reading (?:all of orders|customers by index)\./,
+            );
         }
 
-        await plansOf(estimatePlan, session, "delete from orders");
+        const [deleting] = (await plansOf(estimatePlan, session, "delete from orders")).plans;
+        // SQLite's plan of this statement is empty.
+        expect(outline(deleting!.root)).toContain(engine === "sqlite" ? "" : "orders");
         await plansOf(estimatePlan, session, "select 1; delete from orders");
         expect((await recordRun(session, "select count(*) from orders")).told).toMatchObject([{ rows: [["20000"]] }]);
         await session.close();
@@ -139,8 +148,10 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         expect(plan).toMatchObject({ isReal: true, measure: "time" });
         expect(sharesOf(plan!)).toBeGreaterThan(0.8);
         expect(sharesOf(plan!)).toBeLessThan(1.2);
-        // Of a hundred different amounts, the query selects 91 to 99.
-        expect(plan!.operators.find(({ on, kind }) => on === "orders" && kind === "wholeTable")).toMatchObject({ rows: 1800, runs: 1 });
+        // Of a hundred different amounts, the query selects 91 to 99. In MySQL, filtering is an operator of its own.
+        const isOrders = ({ on, kind }: Operator): boolean => on === "orders" && kind === "wholeTable";
+        const selecting = plan!.operators.find(engine === "mysql" && onMysql ? ({ inputs }) => inputs.some(isOrders) : isOrders);
+        expect(selecting).toMatchObject({ rows: 1800, runs: 1 });
 
         const update = "update orders set amount = 0 where customer = 3";
         const zeros = async (): Promise<unknown> => (await recordRun(session, "select count(*) from orders where amount = 0")).told;
@@ -148,7 +159,12 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
             if (within === "open") {
                 await recordRun(session, "begin");
             }
-            expect(outline((await plansOf(runWithPlan, session, update, true)).plans[0]!.root)).toContain("Update orders(");
+            const updating = await plansOf(runWithPlan, session, update, true);
+            if (engine === "mysql" && onMysql) {
+                expect(updating.messages[0]!.text).toContain("MySQL only has real plans for queries");
+            } else {
+                expect(outline(updating.plans[0]!.root)).toContain("Update orders(");
+            }
             expect(session.transaction()).toBe(within);
             expect(await zeros()).toMatchObject([{ rows: [["200"]] }]);
         }
@@ -179,8 +195,10 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         const counts = ["select count(*) from orders"];
         if (engine === "mysql") {
             for (const text of [
-                "create or replace database taken_back",
-                "create table taken_back.slips engine=myisam as select 1 as n",
+                "drop database if exists taken_back",
+                "create database taken_back",
+                "create table taken_back.slips (n int) engine=myisam",
+                "insert into taken_back.slips values (1)",
                 "create table taken_back.bills (n int)",
                 "create trigger taken_back.log after insert on taken_back.bills for each row insert into taken_back.slips values (new.n)",
             ]) {

@@ -183,7 +183,7 @@ const treeKinds: [begins: RegExp, kind: OperatorKind][] = [
     [/^Select #/i, "subquery"],
     [/^Update/i, "update"],
     [/^Delete/i, "delete"],
-    [/^Insert/i, "insert"],
+    [/^(?:Insert|Replace)/i, "insert"],
 ];
 
 function wordsOf(operation: string): Pick<ToldOperator, "kind" | "on" | "index" | "name"> {
