@@ -96,7 +96,7 @@ describe.runIf(server)("a MySQL session", () => {
                 { rows: [["1"]], state: "complete" },
                 { rows: [["2"]], state: "complete" },
                 { severity: "error", text: "stop" },
-                ...(onMysql ? [] : [{ severity: "info", text: "At line 1 in sessions.stopping" }]),
+                ...(onMysql ? [] : [{ severity: "info", text: "At line 2 in sessions.stopping" }]),
             ],
         });
         expect((await run("select cast('x' as signed)")).told).toMatchObject([{ rows: [["0"]] }, { severity: "warning", code: "1292" }]);

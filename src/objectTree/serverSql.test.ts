@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { rightsLines, rightsQueries } from "./rightsScript.ts";
@@ -98,13 +98,13 @@ test.each([
     },
 );
 
-test.runIf(mariadb)("MariaDB's roles are among its users", async () => {
+test.runIf(mariadb)("the roles of MySQL and MariaDB are among their users", async () => {
     const session = await watched.open("mysql");
-    await session.query("create or replace role clerks");
+    await session.query("create role clerks");
     const [query = ""] = [serverQueries.users.mysql!].flat();
     expect(await session.rows(query)).toEqual(
         expect.arrayContaining([
-            ["role", "", "'clerks'"],
+            onMysql ? ["", "", "'clerks'@'%'"] : ["role", "", "'clerks'"],
             ["", "", "'root'@'localhost'"],
         ]),
     );
