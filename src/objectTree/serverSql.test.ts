@@ -101,12 +101,9 @@ test.each([
 test.runIf(mariadb)("the roles of MySQL and MariaDB are among their users", async () => {
     const session = await watched.open("mysql");
     await session.query("create role clerks");
-    const [query = ""] = [serverQueries.users.mysql!].flat();
+    const query = [serverQueries.users.mysql!].flat()[onMysql ? 1 : 0]!;
     expect(await session.rows(query)).toEqual(
-        expect.arrayContaining([
-            onMysql ? ["", "", "'clerks'@'%'"] : ["role", "", "'clerks'"],
-            ["", "", "'root'@'localhost'"],
-        ]),
+        expect.arrayContaining([onMysql ? ["", "", "'clerks'@'%'"] : ["role", "", "'clerks'"], ["", "", "'root'@'localhost'"]]),
     );
     await session.close();
 });

@@ -29,6 +29,8 @@ const outline = (operator: Operator): string => {
     return `${titleOf(operator)}${isTable ? ` ${on}` : ""}${below && `(${below})`}`;
 };
 
+const isOrders = ({ on, kind }: Operator): boolean => on === "orders" && kind === "wholeTable";
+
 const sharesOf = ({ operators }: StatementPlan): number => operators.reduce((sum, { share = 0 }) => sum + share, 0);
 
 const postgresql = await databaseServer("postgresql");
@@ -149,7 +151,6 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         expect(sharesOf(plan!)).toBeGreaterThan(0.8);
         expect(sharesOf(plan!)).toBeLessThan(1.2);
         // Of a hundred different amounts, the query selects 91 to 99. In MySQL, filtering is an operator of its own.
-        const isOrders = ({ on, kind }: Operator): boolean => on === "orders" && kind === "wholeTable";
         const selecting = plan!.operators.find(engine === "mysql" && onMysql ? ({ inputs }) => inputs.some(isOrders) : isOrders);
         expect(selecting).toMatchObject({ rows: 1800, runs: 1 });
 
