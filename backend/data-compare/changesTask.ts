@@ -25,7 +25,7 @@ import { followingRows } from "./followingRows.ts";
 import { onlyOwnRows } from "./ownRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
 import { runChanges, type ChangeNews, type ChangesMade } from "./runChanges.ts";
-import { scriptFrame, skipNumbers } from "./scriptFrame.ts";
+import { inBatches, scriptFrame, skipNumbers } from "./scriptFrame.ts";
 import { changedTable, possibleChange, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
 import { keyTextOf, ownForm } from "./valueForm.ts";
 
@@ -259,7 +259,7 @@ export default job(
         }
         if (does === "text") {
             let text = "";
-            for (const line of script()) {
+            for (const line of inBatches(engine, script())) {
                 text += line;
                 if (text.length > longestText) {
                     throw new Error(`The script has more than ${longestText / 1e6} million characters. Save it as a file.`);
@@ -269,7 +269,7 @@ export default job(
         }
         const write = async (handle: FileHandle): Promise<void> => {
             let part = "";
-            for (const line of script()) {
+            for (const line of inBatches(engine, script())) {
                 part += line;
                 if (part.length > partLength) {
                     signal.throwIfAborted();

@@ -65,3 +65,24 @@ export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], firs
         last: after === undefined ? [] : [after],
     };
 }
+
+/** In UTF-16 units. SQL Server compiles a batch as a whole and runs out of memory for very long ones. */
+const longestBatch = 1_000_000;
+
+/**
+ * Divides a long script for SQL Server into batches. Its consoles go on after an error, when the transaction has already been rolled back, so
+ * the next batch would be permanent without the check.
+ */
+export function* inBatches(engine: EngineId, lines: Iterable<string>): Generator<string> {
+    let length = 0;
+    let isDivided = false;
+    for (const line of lines) {
+        if (engine === "mssql" && length > longestBatch) {
+            yield "GO\nIF @@TRANCOUNT = 0 SET NOEXEC ON;\nGO\n";
+            [length, isDivided] = [0, true];
+        }
+        length += line.length;
+        yield line;
+    }
+    yield isDivided ? "GO\nSET NOEXEC OFF;\n" : "";
+}

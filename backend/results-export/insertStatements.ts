@@ -14,6 +14,8 @@ const longOracleLine = 2000;
 /** Writes the rows as INSERT statements for `table`, whose name is used exactly as given. */
 export function insertStatements({ columns, engine }: TextResult, table: string): TextWriter {
     const names = columns.map(({ name }) => quotedName(engine, name)).join(", ");
+    // SQL Server compiles everything up to a GO at once, and runs out of memory for very long scripts.
+    const next = engine === "mssql" ? ";\nGO\n" : ";\n";
     let rows = 0;
     let length = 0;
     return {
@@ -26,7 +28,7 @@ export function insertStatements({ columns, engine }: TextResult, table: string)
             const isFirst = before === 0 || rows === mostRows[engine] || length > enoughText;
             rows = isFirst ? 1 : rows + 1;
             length = isFirst ? values.length : length + values.length;
-            return isFirst ? `${before > 0 ? ";\n" : ""}INSERT INTO ${table} (${names}) VALUES\n${values}` : `,\n${values}`;
+            return isFirst ? `${before > 0 ? next : ""}INSERT INTO ${table} (${names}) VALUES\n${values}` : `,\n${values}`;
         },
         end: (rows) => (rows > 0 ? ";\n" : ""),
     };
