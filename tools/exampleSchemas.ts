@@ -1,4 +1,34 @@
 import type { EngineId } from "../language/engines.ts";
+import { onMysql } from "./databaseServers.ts";
+
+/** What MySQL itself has. */
+const mysqlSchema = String.raw`
+create table ${"`Weird ``Name.x`"} (${"`select`"} int unsigned auto_increment primary key, ${"`Größe`"} varchar(30) character set latin2 collate latin2_bin unique comment 'it''s \\ here', e enum('a','it''s','b,c') default 'it''s', s set('x','y') default 'x,y') comment 'two\nlines'
+create table t (id bigint not null default (uuid_short()) primary key, n int default null, z varchar(10) not null default '', d datetime(6) default current_timestamp(6) on update current_timestamp(6), ts timestamp null, ts2 timestamp not null default '2000-01-01', amount decimal(12,2) unsigned zerofill check (amount < 100), doc json default (json_object('it''s', json_array(1, '"\\'))), u binary(16) default (uuid_to_bin(uuid())), b bit(3) default b'101', bin varbinary(5) default x'00ff27', expr varchar(50) default (concat('a', 'b''c\\d', _utf8mb4'€')), day date default (curdate()), g int as (n + 1) virtual, p int generated always as (n * 2) stored unique, q varchar(20) as (concat(z, '''\\')) virtual invisible, hidden int default 5 invisible, geo point not null srid 4326, flat geometry, txt text character set utf8mb4, fl float default 1.5, y year, ti time(3), vec vector(3), check (n > 0), constraint named check (z <> 'it''s'), constraint loose check (n < 1000 and z like 'a\\_%') not enforced, key pre (txt(20), n desc), fulltext key ft (txt), fulltext key ng (z) with parser ngram, spatial key sp (geo), key ign (n) comment 'unused' invisible, key h (z) using hash, key fx ((lower(z)), (n * 2) desc), unique key tags ((cast(doc->'$.tags' as unsigned array)), id), key quoted ((concat(z, 'it''s \\')))) engine=InnoDB row_format=compressed key_block_size=8 default charset=utf8mb4 collate=utf8mb4_unicode_ci
+create table a (id int primary key, b int, key (b))
+create table b (id int primary key, a int, constraint ${"`to a`"} foreign key (a) references a (id) on delete cascade on update set null)
+alter table a add foreign key (b) references b (id)
+create table selfie (id int primary key, parent int references selfie (id), x int, y int, unique (x, y), foreign key (y, x) references selfie (x, y))
+create table parts (id int, day date not null, primary key (id, day)) partition by range columns (day) (partition p0 values less than ('2024-01-01') comment = 'old', partition p1 values less than maxvalue)
+create table subs (id int, at datetime, made int as (id + 1) stored, key ((id + 1))) partition by range (to_days(at)) subpartition by hash (id) subpartitions 2 (partition p0 values less than (739000), partition p1 values less than maxvalue)
+create table keyed (id int primary key, n int invisible) partition by key (id) partitions 3
+set sql_generate_invisible_primary_key = on
+create table no_key (name varchar(20))
+set sql_generate_invisible_primary_key = off
+create table mem (id int) engine=MyISAM checksum=1 max_rows=5
+create table fast (id int, key (id) using btree) engine=MEMORY
+create table old (name char(5) character set latin1 collate latin1_german1_ci, nat national varchar(5), bytes blob default (0x00ff), at time default '-12:00:00') default charset=latin1 stats_persistent=0 encryption='N' compression='zlib'
+create function tax(amount decimal(10,2), ${"`odd name`"} varchar(20) character set latin1) returns decimal(10,2) deterministic no sql comment 'it''s' return amount * 0.2 + length('a\'b\\n')
+create definer = ${"`my user`@`%`"} procedure p(in a int, out b int, inout c varchar(10)) modifies sql data sql security invoker begin declare x int default 0; set b = a, c = 'it''s'; /* keep */ select * from t; end
+create trigger tr1 before insert on t for each row begin set new.n = new.n + 1; end
+create trigger tr2 before insert on t for each row precedes tr1 set new.z = 'it''s'
+create event ev on schedule every 1 day starts '2030-01-01 00:00:00' on completion preserve disable comment 'e' do delete from mem
+set sql_mode = 'ANSI_QUOTES,PIPES_AS_CONCAT'
+create function ansi() returns varchar(10) deterministic begin return 'a' || 'b'; end
+set sql_mode = default
+create view z_first as select id, n as ${"`odd ``col`"}, tax(n, 'x') as tax, 'it''s ${"`t`"}' as lit from t where z like 'a%'
+create algorithm=merge sql security invoker view a_second as select z.*, w.${"`Größe`"} from z_first z join ${"`Weird ``Name.x`"} w on w.${"`select`"} = z.id where z.id > 0 with cascaded check option
+create table bytes (id int, a varchar(20) default ('€ä\n\\'), b varchar(20) as (concat('€ä', id)), c varchar(20) default '€ä\n\\', ${"`Größe`"} int check (${"`Größe`"} > 0), check (a <> '€ä'), key kk ((concat(a,'€ä'))), s enum('€','ä') default ('€'), bb varbinary(10) default 'a\0ä''', n2 binary(3) default 'a', n3 varbinary(4) not null default '', n4 binary(2) not null default x'ff00', n5 varbinary(5) not null default 'it''s')`;
 
 /** One object of each kind, one statement on each line. */
 export const exampleSchemas: Partial<Record<EngineId, string>> = {
@@ -78,7 +108,9 @@ create rule quiet as on delete to app.fast do instead nothing
 alter table app.fast enable row level security
 create policy mine on app.fast for select to postgres using (id > 0)
 create statistics app.st (dependencies) on customer, code from app.orders`,
-    mysql: String.raw`
+    mysql: onMysql
+        ? mysqlSchema
+        : String.raw`
 create table ${"`Weird ``Name.x`"} (${"`select`"} int unsigned auto_increment primary key, ${"`Größe`"} varchar(30) character set latin2 collate latin2_bin unique comment 'it''s \\ here', e enum('a','it''s','b,c') default 'it''s', s set('x','y') default 'x,y') comment 'two\nlines'
 create sequence free start with 100 increment by -5 minvalue -1000 maxvalue 100 cache 7 cycle
 create table t (id bigint not null default nextval(free) primary key, n int default null, z varchar(10) not null default '', d datetime(6) default current_timestamp(6) on update current_timestamp(6), ts timestamp null, ts2 timestamp not null default '2000-01-01', amount decimal(12,2) unsigned zerofill check (amount < 100), doc json, u uuid default uuid(), ip inet6, b bit(3) default b'101', bin varbinary(5) default x'00ff27', expr varchar(50) default (concat('a', 'b''c')), g int as (n + 1) virtual, p int generated always as (n * 2) stored unique, hidden int invisible default 5, geo point not null, txt text character set utf8mb4, fl float default 1.5, y year, ti time(3), check (n > 0), constraint named check (z <> 'it''s'), key pre (txt(20), n desc), fulltext key ft (txt), spatial key sp (geo), key ign (n) ignored comment 'unused', key h (z) using hash) engine=InnoDB row_format=compressed key_block_size=8 default charset=utf8mb4 collate=utf8mb4_unicode_ci

@@ -8,7 +8,7 @@ import { askSession } from "../backend/metaInfo/askSession.ts";
 import type { Cell } from "../backend/sessions/engineSession.ts";
 import { openEngineSession } from "../backend/sessions/openEngineSession.ts";
 import type { EngineId } from "../language/engines.ts";
-import { databaseServer } from "./databaseServers.ts";
+import { databaseServer, onMysql } from "./databaseServers.ts";
 
 const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
 export const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
@@ -99,11 +99,39 @@ comment on column app.orders.net is 'before tax'`),
         ],
     },
     mysql: {
-        texts: lines(String.raw`
+        texts: lines(
+            onMysql
+                ? String.raw`
+set cte_max_recursion_depth = 5000, sql_mode = 'NO_AUTO_VALUE_ON_ZERO,ALLOW_INVALID_DATES'
+create table customer (id int auto_increment primary key, mail varchar(90) unique check (mail <> 'it''s, ('), friend int, kind enum('a','it''s','b,c'), tags set('x','y'), size int as (length(mail)) stored not null, foreign key (friend) references customer (id))
+insert into customer (id, mail, friend, kind, tags) values (0, 'zero', 0, 'it''s', 'x,y'), (7, 'ä', 0, null, '')
+create table orders (id bigint unsigned auto_increment primary key, customer int not null, net decimal(30, 10), gross decimal(30, 10) as (net * 1.2) stored, made timestamp(6) null, day date, hour time(3), doc json, raw varbinary(90), flags bit(10), yes bit(1), ratio float, exact double, note text character set utf8mb4, place point, shape geometry srid 4326, vec vector(2), code binary(16) default (uuid_to_bin(uuid())), y year, padded int(8) zerofill, hidden int default 5 invisible, key (note(20)), key ((left(note, 9))), fulltext key words (note), fulltext key signs (note) with parser ngram, constraint of_customer foreign key (customer) references customer (id) on delete cascade)
+insert into orders (customer, net, made, day, hour, doc, raw, flags, yes, ratio, exact, note, place, shape, vec, y, padded, hidden) with recursive s (seq) as (select 1 union all select seq + 1 from s where seq < 3000) select 7 * (seq % 2), seq / 7, timestamp '2026-03-29 00:59:59.123456' + interval seq minute, '2026-02-28', '-12:30:00.5', json_object('i', seq, 'q', '"\\'), unhex(lpad(hex(seq), 8, '0')), seq % 1024, seq % 2, seq / 3, seq / 3, concat('it''s \\ \n', char(0), '€😀', seq), point(seq, 0.1), st_geomfromtext('linestring(48 11, 49 12)', 4326), to_vector('[0.1,-3]'), 2026, seq, seq from s
+insert into orders (customer, day, note) values (0, '0000-00-00', ''), (0, '2026-02-31', null)
+delete from orders where id > 2990
+create table a (id int primary key, b int)
+create table b (id int primary key, a int, foreign key (a) references a (id))
+alter table a add foreign key (b) references b (id)
+insert into a values (1, null)
+insert into b values (1, 1)
+update a set b = 1
+create table ${"`Odd ``.name`"} (${"`select`"} int) engine=MyISAM
+insert into ${"`Odd ``.name`"} values (1), (1)
+create table parts (id int primary key) partition by hash (id) partitions 3
+insert into parts values (1), (2), (3)
+set sql_generate_invisible_primary_key = on
+create table no_key (word varchar(9))
+set sql_generate_invisible_primary_key = off
+insert into no_key values ('a'), ('a')
+create function tax(net decimal(10, 2)) returns decimal(10, 2) deterministic return net * 0.2
+create view taxed as select id, tax(net) as tax from orders
+create trigger spoil before insert on orders for each row set new.note = 'spoilt'
+create event tidy on schedule every 1 day starts '2030-01-01 00:00:00' disable do delete from a where id < 0`
+                : String.raw`
 create sequence free start with 100 increment by -5 minvalue -1000 maxvalue 100 nocache
 select nextval(free)
 set sql_mode = 'NO_AUTO_VALUE_ON_ZERO,ALLOW_INVALID_DATES'
-create table customer (id int auto_increment primary key, mail varchar(90) unique, friend int, kind enum('a','it''s','b,c'), tags set('x','y'), foreign key (friend) references customer (id))
+create table customer (id int auto_increment primary key, mail varchar(90) unique check (mail <> 'it''s, ('), friend int, kind enum('a','it''s','b,c'), tags set('x','y'), size int as (length(mail)) stored, foreign key (friend) references customer (id))
 insert into customer (id, mail, friend, kind, tags) values (0, 'zero', 0, 'it''s', 'x,y'), (7, 'ä', 0, null, '')
 create table orders (id bigint unsigned auto_increment primary key, customer int not null, net decimal(30, 10), gross decimal(30, 10) as (net * 1.2) stored, made timestamp(6) null, day date, hour time(3), doc json, raw varbinary(90), flags bit(10), yes bit(1), ratio float, exact double, note text character set utf8mb4, place point, code uuid, ip inet6, y year, padded int(8) zerofill, hidden int invisible default 5, key (note(20)), fulltext key words (note), constraint of_customer foreign key (customer) references customer (id) on delete cascade)
 insert into orders (customer, net, made, day, hour, doc, raw, flags, yes, ratio, exact, note, place, code, ip, y, padded, hidden) select 7 * (seq % 2), seq / 7, timestamp '2026-03-29 00:59:59.123456' + interval seq minute, '2026-02-28', '-12:30:00.5', json_object('i', seq, 'q', '"\\'), unhex(lpad(hex(seq), 8, '0')), seq % 1024, seq % 2, seq / 3, seq / 3, concat('it''s \\ \n', char(0), '€😀', seq), point(seq, 0.1), uuid(), '::1', 2026, seq, seq from seq_1_to_3000
@@ -122,7 +150,8 @@ insert into parts values (1), (2), (3)
 create function tax(net decimal(10, 2)) returns decimal(10, 2) deterministic return net * 0.2
 create view taxed as select id, tax(net) as tax from orders
 create trigger spoil before insert on orders for each row set new.note = 'spoilt'
-create event tidy on schedule every 1 day starts '2030-01-01 00:00:00' disable do delete from a where id < 0`),
+create event tidy on schedule every 1 day starts '2030-01-01 00:00:00' disable do delete from a where id < 0`,
+        ),
         exact: [
             "select * from customer order by id",
             "select *, hidden, ratio + 0e0, hex(note), hex(flags) from orders order by id",
@@ -130,9 +159,10 @@ create event tidy on schedule every 1 day starts '2030-01-01 00:00:00' disable d
             "select * from `Odd ``.name`",
             "select * from parts order by id",
             "select * from taxed order by id",
+            ...(onMysql ? ["select my_row_id, word from no_key"] : []),
         ],
         next: [
-            ["select nextval(free)"],
+            ...(onMysql ? [] : [["select nextval(free)"]]),
             ["insert into orders (customer) values (7)", "select id, note from orders order by id desc limit 1"],
             ["insert into customer (mail) values ('next')", "select max(id) from customer"],
         ],

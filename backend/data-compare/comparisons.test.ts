@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { piecesOf } from "../../language/reader/index.ts";
 import { Cancelled } from "../../desktop/cancelled.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { askSession } from "../metaInfo/askSession.ts";
@@ -222,7 +222,7 @@ test("keys are compared in the same order however the servers sort, and rows wit
     for (const side of sides) {
         const engine = engineOf(side);
         const binary = engine === "mysql" ? " collate utf8mb4_bin" : "";
-        const uuid = engine === "mysql" ? "uuid" : engine === "pgsql" ? "uuid" : "text";
+        const uuid = engine === "mysql" ? (onMysql ? "char(36)" : "uuid") : engine === "pgsql" ? "uuid" : "text";
         // Numbers that one side stores as text.
         const number = side === "sqlite" ? "text" : "int";
         await run(
@@ -298,7 +298,7 @@ test.runIf(postgresql)("rows of tables that inherit from another one are only co
     expect(await run(target, question)).toEqual(await run(source, question));
 });
 
-test.runIf(mariadb)("the times at which rows of a versioned table changed aren't compared", async () => {
+test.runIf(mariadb && !onMysql)("the times at which rows of a versioned table changed aren't compared", async () => {
     const period = "since timestamp(6) as row start, until timestamp(6) as row end, period for system_time (since, until)";
     await run("mysql", `create table kept (id int primary key, word text, ${period}) with system versioning`);
     const described = await comparisons.describe.lasting(call, { connection: "mysql" }, [{ schema: "", name: "kept" }]);
@@ -374,7 +374,9 @@ const oddValues: Partial<Record<EngineId, Record<string, string[]>>> = {
         "enum('a','')": ["'a'", "''"],
         "set('x','y')": ["'x,y'", "''"],
         json: [`'{"b": 1, "a":  2}'`],
-        uuid: ["'0B5FFD5C-3A1E-4F0A-8A2B-1F3D2C4B5A69'"],
+        ...(onMysql
+            ? { "vector(2)": ["to_vector('[0.1,-2e30]')"], "point srid 4326": ["st_geomfromtext('point(48.1 11.5)', 4326)"] }
+            : { uuid: ["'0B5FFD5C-3A1E-4F0A-8A2B-1F3D2C4B5A69'"] }),
     },
     sqlite: {
         date: ["'2024-05-01 13:45:10'", "''", "2460000.5"],
@@ -397,17 +399,14 @@ test.each(Object.keys(connections).filter((id) => !id.includes(" ")))(
         const names = types.map((_, at) => `c${at}`);
         const most = Math.max(...types.map(([, values]) => values.length));
         const rows = Array.from({ length: most }, (_, at) => `(${[at, ...types.map(([, values]) => values[at] ?? "null")].join(", ")})`);
+        const mode = engine === "mysql" ? ["set sql_mode = 'ALLOW_INVALID_DATES', time_zone = '+00:00'"] : [];
         if (engine === "pgsql") {
             await run(source, "alter database comparing_other set intervalstyle = 'sql_standard'");
         }
         for (const side of [target, source]) {
             await run(side, `create table odd (id int primary key, ${types.map(([type], at) => `c${at} ${type}`).join(", ")})`);
         }
-        await run(
-            source,
-            ...(engine === "mysql" ? ["set sql_mode = 'ALLOW_INVALID_DATES', time_zone = '+00:00'"] : []),
-            ...rows.map((row) => `insert into odd values ${row}`),
-        );
+        await run(source, ...mode, ...rows.map((row) => `insert into odd values ${row}`));
         const pairs = [pairOf(target, source, "odd", ["id", ...names])];
         const written = types.map(
             ([type], at) =>
@@ -437,14 +436,14 @@ test.each(Object.keys(connections).filter((id) => !id.includes(" ")))(
         });
 
         // Each row gets the values of another one, and then its own again.
-        await run(target, `update odd set id = id + 100`, `update odd set id = ${most - 1} - (id - 100)`);
+        await run(target, ...mode, `update odd set id = id + 100`, `update odd set id = ${most - 1} - (id - 100)`);
         expect((await compare(target, source, pairs))[0]!.changed).toBe(most - (most % 2));
         await comparisons.run.lasting(call, "tab", all(pairs, "changed"));
         expect(await valuesOf(target)).toEqual(wanted);
 
         // Without a key, each row is found by all its values.
-        await run(target, "create table keyless as select * from odd");
-        await run(source, "create table keyless as select * from odd where id < 0");
+        await run(target, ...mode, "create table keyless as select * from odd");
+        await run(source, ...mode, "create table keyless as select * from odd where id < 0");
         const byAll = [pairOf(target, source, "keyless", ["id", ...names], ["id", ...names])];
         await compare(target, source, byAll);
         expect(await comparisons.run.lasting(call, "tab", all(byAll, "extra"))).toBe(most);
@@ -552,16 +551,19 @@ test.runIf(mariadb)("values arrive unchanged even if their statement is longer t
         await run(id, "create table documents (id int primary key, word longtext collate utf8mb4_unicode_ci, photo longblob)");
     }
     await run("mysql", "insert into documents values (2, '', '')");
-    await run("mysql other", "insert into documents select seq, repeat('a''\\\\😀', 200000), repeat(x'00ff27', 3000000) from seq_1_to_2");
+    await run(
+        "mysql other",
+        "insert into documents select seq, repeat('a''\\\\😀', 200000), repeat(x'00ff27', 3000000) from (select 1 as seq union select 2) s",
+    );
     const pairs = [pairOf("mysql", "mysql other", "documents", ["id", "word", "photo"])];
     await compare("mysql", "mysql other", pairs);
     await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing"));
-    const question = "select id, md5(word), md5(photo) from documents order by id";
+    const question = "select id, sha2(word, 256), sha2(photo, 256) from documents order by id";
     expect(await run("mysql", question)).toEqual(await run("mysql other", question));
 });
 
 test.runIf(mariadb)("shapes of two engines are equal if their texts are, and none is written in the other engine's bytes", async () => {
-    await run("mysql", "create or replace table places (id int primary key, place point)");
+    await run("mysql", "drop table if exists places", "create table places (id int primary key, place point)");
     await run("mysql", "insert into places values (1, point(1, 2)), (2, point(2, 2)), (3, null)");
     await run("sqlite", "drop table if exists places", "create table places (id integer primary key, place point)");
     await run(
@@ -705,7 +707,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
 
     const numbered: Record<string, string[]> = {
         pgsql: ["int generated always as identity", "numeric(9) default nextval('shared_numbers')"],
-        mysql: ["int auto_increment", "int default nextval(shared_numbers)"],
+        mysql: ["int auto_increment", ...(onMysql ? [] : ["int default nextval(shared_numbers)"])],
         sqlite: ["integer"],
     };
     test.each(numbered[target]!)("numbers continue after the new rows, and computed columns are left to the database: %s", async (id) => {

@@ -10,7 +10,7 @@ import type { Difference } from "./differences.ts";
 import { placeholder } from "./placeholder.ts";
 import { bytesOf } from "./rowsQuery.ts";
 import { keyOf } from "../table-explorer/tableShape.ts";
-import { ownForm } from "./valueForm.ts";
+import { isMysqlVector, ownForm } from "./valueForm.ts";
 import { convertedValue, ownValue } from "./writtenValue.ts";
 
 /** Engines that by default treat texts as equal if they differ only in case or accents. */
@@ -166,6 +166,9 @@ function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, ow
         if (engine === "mysql" && target.type.startsWith("bit")) {
             // In this form, the server reads the bytes as a number. Otherwise it would compare them as a text.
             return `${name} = ${written.replace(/^X'(\w+)'$/i, "0x$1")} + 0`;
+        }
+        if (isMysqlVector(type)) {
+            return `CAST(${name} AS BINARY) = ${written}`;
         }
         return engine === "pgsql" && isKnownByText(type, hasKey) ? `${name}::text = ${written}` : `${name} = ${written}`;
     });

@@ -24,7 +24,11 @@ const forms: Record<CanonicalType["kind"], ValueForm> = {
     other: "text",
 };
 
-export const ownForm = ({ kind }: CanonicalType): ValueForm => forms[kind];
+/** MySQL doesn't convert vectors to text, nor compare them with bytes. */
+export const isMysqlVector = (type: CanonicalType): boolean =>
+    type.kind === "other" && type.engine === "mysql" && /^vector/i.test(type.type);
+
+export const ownForm = (type: CanonicalType): ValueForm => (isMysqlVector(type) ? "binary" : forms[type.kind]);
 
 /** A text column may contain values for which the other column has a type. Other combinations are compared as text. */
 export function commonForm(one: CanonicalType, other: CanonicalType): ValueForm {

@@ -55,8 +55,10 @@ function statementsOf(engine: EngineId, path: string, text: string): Statement[]
 function takenApart(engine: EngineId, { text }: Statement): [needed: string, later: string[]] {
     const plain = text.replace(leadingComments, "");
     if (engine !== "sqlite" && /^create\s+(?:\w+\s+)?table\b/i.test(plain)) {
+        // In the server's own expressions, a quote is written as \', which the parser doesn't know.
+        const readable = engine === "mysql" ? plain.replaceAll(/\\([^])/g, (written, sign) => (sign === "'" ? "''" : written)) : plain;
         // MySQL ignores foreign keys that are defined with a column.
-        const { create, foreignKeys, path } = parseInlineConstraints(plain, engine !== "mysql");
+        const { create, foreignKeys, path } = parseInlineConstraints(readable, engine !== "mysql");
         return [create, foreignKeys.length > 0 ? [`ALTER TABLE ${path} ${foreignKeys.map((key) => `ADD ${key}`).join(", ")}`] : []];
     }
     if (engine === "pgsql" && /^create\s+(?:\w+\s+)?sequence\b/i.test(plain)) {

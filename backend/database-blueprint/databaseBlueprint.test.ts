@@ -3,6 +3,7 @@ import { join, sep } from "node:path";
 import { expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { piecesOf } from "../../language/reader/index.ts";
+import { onMysql } from "../../tools/databaseServers.ts";
 import { ask, filled, folder, hasPostgresql, nameOf, original, serverOf, testedEngines, within } from "../../tools/filledDatabases.ts";
 import { unzip } from "../../tools/unzip.ts";
 import type { Target } from "../connections/savedConnection.ts";
@@ -87,7 +88,7 @@ test("unchanged files aren't touched, and files of dropped objects are only remo
     ]);
 });
 
-test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
+test.each(testedEngines.filter((engine) => engine !== "sqlite" && !(engine === "mysql" && onMysql)))(
     "numbers that a column takes from a sequence continue after those of the rows: %s",
     async (engine) => {
         const next = engine === "pgsql" ? "nextval('bills')" : "(nextval(bills))";

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { onMysql } from "../../tools/databaseServers.ts";
 import { ask, filled, hasPostgresql, nameOf, original, serverOf, testedEngines, within } from "../../tools/filledDatabases.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { Target } from "../connections/savedConnection.ts";
@@ -144,7 +145,7 @@ test.runIf(hasPostgresql)("the check finds a row that has changed, and the clone
     expect(await ask(copy, "select name from customer order by id")).toEqual([["Ada"], ["Zoe"]]);
 });
 
-test.runIf(testedEngines.includes("mysql"))("the history of MariaDB's rows is copied", async () => {
+test.runIf(testedEngines.includes("mysql") && !onMysql)("the history of MariaDB's rows is copied", async () => {
     const source = await original("mysql", "versioned", [
         "create table price (id int primary key, net int) with system versioning",
         "create table own (id int, a timestamp(6) as row start, b timestamp(6) as row end, period for system_time (a, b)) with system versioning",
@@ -228,7 +229,7 @@ test.each(limits.filter(([engine]) => testedEngines.includes(engine)))(
             onPart: (part) => (part.is === "step" && part.step === "rows" ? wait(1500) : undefined),
         });
         expect([notes, differences(parts)]).toEqual([[], []]);
-        const question = engine === "mysql" ? "select id, md5(bytes), md5(written) from a order by id" : "select * from a";
+        const question = engine === "mysql" ? "select id, sha2(bytes, 256), sha2(written, 256) from a order by id" : "select * from a";
         expect(await ask(target, question)).toEqual(await ask(source, question));
     },
 );
@@ -298,7 +299,8 @@ test.runIf(testedEngines.includes("mysql"))(
         const source = await original("mysql", "with_event", [
             "create table a (id int)",
             "create event tidy on schedule every 1 day starts '2030-01-01 00:00:00' do delete from a",
-            "create or replace user event_reader@localhost",
+            "drop user if exists event_reader@localhost",
+            "create user event_reader@localhost",
             "grant select, event on `with\\_event`.* to event_reader@localhost",
         ]);
         const { notes, target } = await clone({ ...source, connection: { ...source.connection, user: "event_reader" } }, "with_event_copy");
@@ -318,10 +320,12 @@ test.runIf(testedEngines.includes("mysql"))("rights on a database of MariaDB and
         "create procedure count_all() select 1",
         "create procedure clean() begin prepare built from 'delete from our_rights.log'; execute built; end",
         "create procedure clean_other() begin prepare built from 'delete from our_rights_2.log'; execute built; end",
-        "create or replace user copy_reader@localhost",
+        "drop user if exists copy_reader@localhost",
+        "create user copy_reader@localhost",
         "grant select on `our\\_rights`.* to copy_reader@localhost",
         "grant execute on procedure our_rights.count_all to copy_reader@localhost",
-        "create or replace role copy_role",
+        "drop role if exists copy_role",
+        "create role copy_role",
         "grant insert on our_rights.* to copy_role",
         "grant execute on procedure our_rights.count_all to copy_role",
     ]);

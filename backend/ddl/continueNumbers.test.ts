@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from "vitest";
+import { onMysql } from "../../tools/databaseServers.ts";
 import { openTestDatabases } from "../../tools/testDatabases.ts";
 import { openSchemaFetcher } from "../database-clone/schemaFetcher.ts";
 import { continueNumbers, sequenceOf } from "./continueNumbers.ts";
@@ -6,7 +7,8 @@ import { continueNumbers, sequenceOf } from "./continueNumbers.ts";
 const databases = await openTestDatabases();
 afterAll(() => databases.end());
 
-const both = ["pgsql", "mysql"] as const;
+/** MySQL has no sequences. */
+const both = onMysql ? (["pgsql"] as const) : (["pgsql", "mysql"] as const);
 /** The sequence's options, the column's type, the numbers in the rows, what was done with the sequence before, and the next number. */
 const cases: [options: string, type: string, rows: string[], before: string, next: string][] = [
     ["", "int", ["3", "9"], "", "10"],

@@ -57,7 +57,8 @@ const engines: Partial<Record<SavedConnection["engine"], { connection: Partial<S
             mysql: {
                 connection: { port: mariadb.port, user: "root", database: "needs" },
                 statements: [
-                    "create or replace database needs",
+                    "drop database if exists needs",
+                    "create database needs",
                     "use needs",
                     ...shared,
                     "create procedure month_end() begin update invoice set id = id where id in (select id from balance); end",

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { answerCatalog } from "../../tools/catalogAnswers.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { askCatalog, type AskRows } from "../catalogQuery.ts";
 import { mysqlQueries, mysqlTableIndexesSql } from "../mysqlQueries.ts";
 import { openMysqlSession } from "../query-engine-adapters/mysqlSession.ts";
@@ -16,20 +16,27 @@ const server = await databaseServer("mariadb");
 const script = `
 create database structures
 use structures
-create sequence free start with 100 increment by -5 minvalue -1000 maxvalue 100 cache 7 cycle
 create table \`Größe\` (id int unsigned auto_increment primary key, e enum('a','it''s') default 'it''s', c varchar(30) character set latin2 unique comment 'it''s here') comment 'two\\nlines'
-create table orders (id bigint not null default nextval(free) primary key, customer int unsigned, amount decimal(12,2) check (amount < 100), made datetime(6) default current_timestamp(6) on update current_timestamp(6), bin varbinary(5) default x'00ff27', double_amount int generated always as (amount * 2) stored, hidden int invisible default 5, txt text, check (id > 0), constraint named check (txt <> 'it''s'), key pre (txt(20), amount desc), foreign key (customer) references \`Größe\` (id) on delete cascade) row_format=compressed
+create table orders (id bigint not null default ${onMysql ? "(uuid_short())" : "nextval(free)"} primary key, customer int unsigned, amount decimal(12,2) check (amount < 100), made datetime(6) default current_timestamp(6) on update current_timestamp(6), bin varbinary(5) default x'00ff27', double_amount int generated always as (amount * 2) stored, hidden int default 5 invisible, txt text, check (id > 0), constraint named check (txt <> 'it''s'), key pre (txt(20), amount desc), foreign key (customer) references \`Größe\` (id) on delete cascade) row_format=compressed
 create table parts (id int, day date not null, primary key (id, day)) partition by hash (id) partitions 4
 create function tax(amount decimal(10,2), rate int) returns decimal(10,2) deterministic no sql comment 'it''s' return amount * 0.2 + length('a\\'b')
 create procedure p(in a int, inout c varchar(10)) begin set c = 'it''s'; end
 create procedure own() begin /* it's structures.a */ insert into structures.parts (id) select structures.id from structures.orders structures; select 'structures.b'; end
 create trigger second before insert on orders for each row set new.amount = 1
 create trigger first before insert on orders for each row precedes second set new.txt = 'what follows second precedes it'
-create table renamed (a int check (a > 0), b int)
-alter table renamed rename column a to c, rename column b to a
 create event nightly on schedule every 1 day disable do delete from parts
 create view z_first as select id, tax(amount, 1) as tax, 'it''s \`parts\`' as lit from orders
 create view a_second as select * from z_first`;
+
+/** What MySQL doesn't have, or refuses. */
+const ofMariadb = [
+    "create sequence free start with 100 increment by -5 minvalue -1000 maxvalue 100 cache 7 cycle",
+    "create table renamed (a int check (a > 0), b int)",
+    "alter table renamed rename column a to c, rename column b to a",
+];
+
+/** How the server writes an expression. */
+const written = (text: string): string => (onMysql ? `(${text.replace("'", "_utf8mb4'")})` : text);
 
 describe.runIf(server)("the structure of a MySQL database", () => {
     let session: EngineSession;
@@ -49,7 +56,8 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         } as const;
         session = await openMysqlSession({ connection, secrets: {} }, () => {});
         ask = askSession(session);
-        for (const text of script.trim().split("\n")) {
+        const [first, second, ...others] = script.trim().split("\n");
+        for (const text of [first!, second!, ...(onMysql ? [] : ofMariadb), ...others]) {
             await ask({ text });
         }
         schema = await readMysqlSchema(ask);
@@ -68,13 +76,17 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             await ask({ text: `create definer = owner ${text}` });
             const own = await readCurrentText("mysql", ask, { kind, schema: "", name, signature: "" }, session.server);
             expect(own).toContain("DEFINER=`owner`@`%`");
+            if (onMysql && own!.includes("DROP")) {
+                // MySQL can't replace these. The text has the DROP as a comment.
+                await ask({ text: `drop ${kind} ${name}` });
+            }
             await ask({ text: own! });
             expect(await readCurrentText("mysql", ask, { kind, schema: "", name, signature: "" }, session.server)).toBe(own);
             await ask({ text: `drop ${kind} ${name}` });
         }
     });
 
-    test("a column's own check follows its name", () => {
+    test.skipIf(onMysql)("a column's own check follows its name", () => {
         expect(find("table", "renamed")).toMatchObject({
             columns: [
                 { name: "c", options: { check: "`c` > 0" } },
@@ -142,16 +154,21 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         expect(find("table", "orders")).toMatchObject({
             options: { row_format: "COMPRESSED" },
             columns: [
-                { name: "id", type: "bigint(20)", nullable: false, value: { from: "default", expression: "nextval(`free`)" } },
-                { name: "customer", type: "int(10) unsigned", nullable: true, value: { from: "nothing" } },
-                { name: "amount", options: { check: "`amount` < 100" } },
+                {
+                    name: "id",
+                    type: onMysql ? "bigint" : "bigint(20)",
+                    nullable: false,
+                    value: { from: "default", expression: onMysql ? "uuid_short()" : "nextval(`free`)" },
+                },
+                { name: "customer", type: onMysql ? "int unsigned" : "int(10) unsigned", nullable: true, value: { from: "nothing" } },
+                { name: "amount", options: onMysql ? {} : { check: "`amount` < 100" } },
                 {
                     name: "made",
-                    value: { from: "default", expression: "current_timestamp(6)" },
+                    value: { from: "default", expression: expect.stringMatching(/^current_timestamp\(6\)$/i) },
                     options: { "on update": "current_timestamp(6)" },
                 },
                 { name: "bin", value: { from: "default", expression: "x'00FF27'" } },
-                { name: "double_amount", value: { from: "expression", expression: "`amount` * 2", stored: true } },
+                { name: "double_amount", value: { from: "expression", expression: written("`amount` * 2"), stored: true } },
                 { name: "hidden", options: { invisible: "" } },
                 { name: "txt" },
             ],
@@ -168,7 +185,11 @@ describe.runIf(server)("the structure of a MySQL database", () => {
                 { role: "primary key" },
             ],
             foreignKeys: [{ columns: ["customer"], targetTable: "Größe", targetColumns: ["id"], onDelete: "cascade", onUpdate: "" }],
-            checks: [{ expression: "`id` > 0" }, { name: "named", named: true, expression: "`txt` <> 'it\\'s'" }],
+            checks: [
+                ...(onMysql ? [{ expression: "(`amount` < 100)" }] : []),
+                { expression: written("`id` > 0") },
+                { name: "named", named: true, expression: written("`txt` <> 'it\\'s'") },
+            ],
         });
         expect(find("table", "Größe")).toMatchObject({
             comment: "two\nlines",
@@ -182,7 +203,9 @@ describe.runIf(server)("the structure of a MySQL database", () => {
     });
 
     test("all other objects, with their needs", () => {
-        expect(find("sequence", "free")).toMatchObject({ options: { definition: expect.stringContaining("increment by -5") } });
+        if (!onMysql) {
+            expect(find("sequence", "free")).toMatchObject({ options: { definition: expect.stringContaining("increment by -5") } });
+        }
         expect(find("function", "tax")).toMatchObject({
             comment: "it's",
             returns: "decimal(10,2)",
@@ -192,7 +215,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         expect(find("procedure", "p")).toMatchObject({ parameters: [{ name: "a" }, { name: "c", mode: "inout" }] });
         expect(schema.objects.filter(({ kind }) => kind === "trigger").map(({ name }) => name)).toEqual(["first", "second"]);
         expect(find("trigger", "first")).toMatchObject({
-            definition: expect.stringMatching(/for each row set new.txt = 'what follows second precedes it'$/),
+            definition: expect.stringMatching(/for each row set new.txt = 'what follows second precedes it'$/i),
         });
         expect(find("event", "nightly")).toMatchObject({ definition: expect.stringContaining("CREATE EVENT `nightly`") });
         expect(find("view", "a_second")).toMatchObject({
@@ -246,7 +269,7 @@ test("MySQL's own way of writing expressions", async () => {
         tables: "people | BASE TABLE | InnoDB | utf8mb4_0900_ai_ci | |",
         columns: [
             "people | name | varchar(20) | 1 | it's | YES | | | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
-            "people | whole | varchar(50) | 0 | | YES | STORED GENERATED | concat(`name`,_utf8mb4\\'it\\\\\\'s\\') | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
+            "people | whole | varchar(50) | 0 | | YES | STORED GENERATED | concat(`name`,_utf8mb4\\'it\\\\\\'s GrÃ¶Ã\x9fe\\') | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
             "people | code | varchar(9) | 1 | concat(_utf8mb4\\'a\\',1) | YES | DEFAULT_GENERATED | | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
             "people | user | varbinary(255) | 1 | | NO | | | | | | varbinary",
             "people | mark | varbinary(9) | 1 | 0x6162 | NO | | | | | | varbinary",
@@ -263,10 +286,10 @@ test("MySQL's own way of writing expressions", async () => {
         {
             columns: [
                 { value: { expression: "'it''s'" } },
-                { value: { expression: "concat(`name`,_utf8mb4'it\\'s')" } },
+                { value: { expression: "concat(`name`,_utf8mb4'it\\'s Größe')" } },
                 { value: { expression: "concat(_utf8mb4'a',1)" } },
-                { value: { expression: "''" } },
-                { value: { expression: "0x6162" } },
+                { value: { expression: "x''" } },
+                { value: { expression: "x'6162'" } },
                 { options: { srid: "4326" } },
             ],
             indexes: [{ options: { invisible: "" } }, { options: { "with parser": "ngram" } }],

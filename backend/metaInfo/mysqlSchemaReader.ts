@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
@@ -30,6 +31,12 @@ const escapes: Record<string, string> = { 0: "\0", n: "\n", r: "\r", t: "\t", b:
 const unescaped = (text: string): string =>
     text.replaceAll(/''|\\([^])/g, (_, letter: string | undefined) => (letter === undefined ? "'" : (escapes[letter] ?? letter)));
 
+/** MySQL returns the bytes of an expression as if each were a character: "Größe" becomes "GrÃ¶Ã\x9fe". */
+function fromBytes(text: string): string {
+    const bytes = Buffer.from(text, "latin1");
+    return bytes.toString("latin1") === text && isUtf8(bytes) ? bytes.toString() : text;
+}
+
 /** Parses texts such as "row_format=COMPRESSED KEY_BLOCK_SIZE=8". */
 const settingsOf = (text: string): Record<string, string> =>
     Object.fromEntries([...text.matchAll(/(\S+?)=(\S+)/g)].map(([, name = "", value = ""]) => [name.toLowerCase(), value]));
@@ -57,17 +64,15 @@ async function askAll(ask: AskRows) {
 
 type Rows = Awaited<ReturnType<typeof askAll>>;
 
-/**
- * MariaDB writes defaults as expressions. MySQL writes plain values, unless they are marked as expressions. Since version 8, it writes bytes as
- * 0x6162.
- */
+/** MariaDB writes defaults as expressions. MySQL writes plain values, unless they are marked as expressions. */
 function defaultOf({ default: text, extra, plainType }: Rows["columns"][number], isMariadb: boolean): string {
-    const isBytes = /binary|blob/.test(plainType);
-    const isText = isBytes || (/char|text|enum|set|date|time|json/.test(plainType) && !/^current_timestamp/i.test(text));
-    return isMariadb || !isText || extra.includes("DEFAULT_GENERATED") || (isBytes && /^0x[\da-f]+$/i.test(text))
-        ? text
-        : quotedText("mysql", isBytes ? text.replace(/^0x$/, "") : text);
+    const isText = /char|text|enum|set|date|time|json/.test(plainType) && !/^current_timestamp/i.test(text);
+    return isMariadb || !isText || extra.includes("DEFAULT_GENERATED") ? text : quotedText("mysql", text);
 }
+
+/** A default that consists of bytes. Neither server's catalog has all of them. */
+const isBinaryDefault = ({ hasDefault, plainType, extra, default: text }: Rows["columns"][number], isMariadb: boolean): boolean =>
+    hasDefault === "1" && /binary|blob/.test(plainType) && (isMariadb ? /^x?'/i.test(text) : !extra.includes("DEFAULT_GENERATED"));
 
 /** The part of a trigger's head that names its neighbour. The same words in the body belong to the user. */
 const triggerOrder = /^((?:(?!\bfor\s+each\s+row\b).)*\bfor\s+each\s+row)\s+(?:precedes|follows)\s+(?:`(?:[^`]|``)+`|[^\s`]+)/is;
@@ -121,7 +126,7 @@ class MysqlStructure {
 
     /** MySQL puts a backslash before each quote and each backslash of an expression. */
     private expressionText(text: string): string {
-        return this.inner(this.isMariadb ? text : text.replaceAll(/\\(.)/gs, "$1"));
+        return this.inner(this.isMariadb ? text : fromBytes(text).replaceAll(/\\(.)/gs, "$1"));
     }
 
     /** Reads the texts of all objects of a kind at once, if the session supports that. */
@@ -132,7 +137,7 @@ class MysqlStructure {
             ...[...tables, ...routines].flatMap(({ type, name }) => (kinds[type] ? showCreate(kinds[type], name) : [])),
             ...triggers.map(({ name }) => showCreate("trigger", name)),
             ...events.map(({ name }) => showCreate("event", name)),
-            ...this.tablesOfWords().map((name) => showCreate("table", name)),
+            ...this.tablesToShow().map((name) => showCreate("table", name)),
         ];
         const answers = this.withDefinitions && asked.length > 0 ? await this.ask.each?.(asked) : undefined;
         answers?.forEach((rows, at) => this.texts.set(asked[at]!, rows ?? []));
@@ -261,8 +266,9 @@ class MysqlStructure {
         if (row.hasDefault !== "1" || (this.isMariadb && row.default === "NULL" && row.isNullable === "YES")) {
             return { from: "nothing" };
         }
-        if (this.isMariadb && /binary|blob/.test(row.plainType) && /^x?'/i.test(row.default)) {
-            return { from: "default", expression: `x'${await this.binaryDefault(row)}'` };
+        if (isBinaryDefault(row, this.isMariadb)) {
+            const digits = this.isMariadb ? await this.binaryDefault(row) : await this.mysqlBinaryDefault(row);
+            return { from: "default", expression: `x'${digits}'` };
         }
         const expression = defaultOf(row, this.isMariadb);
         return {
@@ -287,6 +293,19 @@ class MysqlStructure {
         return typeof digits === "string" ? digits : fromText;
     }
 
+    /** The catalog's text ends at the first byte 0. The table's text has them all, as 0x00FF or as a text. */
+    private async mysqlBinaryDefault({ table, name, default: written }: Rows["columns"][number]): Promise<string> {
+        const { text } = await this.created("table", table);
+        const line = text.split("\n").find((own) => own.trimStart().startsWith(`${quote(name)} `)) ?? "";
+        const [, value = /^0x/i.test(written) ? written : quotedText("mysql", written)] =
+            / DEFAULT (0x[\dA-F]*|'(?:[^'\\]|''|\\.)*')/.exec(line) ?? [];
+        return /^0x/i.test(value)
+            ? value.slice(2).toUpperCase()
+            : Buffer.from(unescaped(value.slice(1, -1)))
+                  .toString("hex")
+                  .toUpperCase();
+    }
+
     /** Each row is one part of an index. */
     private addIndexes(): void {
         for (const row of this.rows.indexes) {
@@ -301,7 +320,7 @@ class MysqlStructure {
                     role,
                     parts: [],
                     options: optionsOf({
-                        using: when(row.method !== "BTREE", row.method),
+                        using: when(row.method !== (owner?.options.engine === "MEMORY" ? "HASH" : "BTREE"), row.method),
                         comment: row.comment || undefined,
                         [this.isMariadb ? "ignored" : "invisible"]: when(row.isIgnored === "YES"),
                     }),
@@ -321,6 +340,12 @@ class MysqlStructure {
     private tablesOfWords(): string[] {
         const tables = new Set(this.rows.indexes.flatMap(({ table, method }) => (method === "FULLTEXT" ? table : [])));
         return this.isMariadb ? [] : [...tables];
+    }
+
+    /** MySQL's tables whose own text has something that the catalog doesn't have. */
+    private tablesToShow(): string[] {
+        const ofBytes = this.rows.columns.flatMap((column) => (!this.isMariadb && isBinaryDefault(column, false) ? column.table : []));
+        return [...new Set([...this.tablesOfWords(), ...ofBytes])];
     }
 
     /** How the words of a text are found. For Chinese and Japanese, nothing would be found without it. Only the table's text shows it. */

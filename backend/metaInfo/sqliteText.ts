@@ -14,8 +14,8 @@ const token =
 export const allTokens = (text: string): Token[] =>
     [...text.matchAll(token)].map((found) => ({ text: found[0], from: found.index, to: found.index + found[0].length }));
 
-/** Neither white space nor a comment. */
-export const isCode = ({ text }: Token): boolean => !/^(?:--|\/\*|\s)/.test(text);
+/** Neither white space nor a comment. MySQL runs comments that begin with a version. */
+export const isCode = ({ text }: Token): boolean => !/^(?:--|\/\*(?!M?!\d)|\s)/.test(text);
 
 export const tokensOf = (text: string): Token[] => allTokens(text).filter(isCode);
 

@@ -1,6 +1,7 @@
 import { afterAll, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { exampleSchemas } from "../../tools/exampleSchemas.ts";
+import { onMysql } from "../../tools/databaseServers.ts";
 import { openTestDatabases } from "../../tools/testDatabases.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
@@ -112,16 +113,26 @@ alter table selfie drop foreign key selfie_ibfk_1
 alter table mem engine=InnoDB
 alter table parts add column more int
 alter table parts reorganize partition p1 into (partition p24 values less than ('2025-01-01'), partition p1 values less than maxvalue)
-set system_versioning_alter_history = keep
+${
+    onMysql
+        ? String.raw`alter table t drop index fx, add index fx ((upper(z))), drop check loose, add constraint loose check (n < 5), alter index ign visible
+alter table t drop index ng, drop index ft, add fulltext key ft (z) with parser ngram
+alter table t add fulltext key ng (txt)
+alter table bytes add column ${"`Länge`"} int, add check (${"`Länge`"} > ${"`Größe`"}), alter bb set default 'b\0'
+alter table no_key add column more int
+drop table fast`
+        : `set system_versioning_alter_history = keep
 alter table ver add column more int
-drop table aria
-create table newer (id int auto_increment primary key, t bigint, constraint of_t foreign key (t) references t (id) on delete cascade)
 alter sequence free increment by 3
+drop table aria`
+}
+create table newer (id int auto_increment primary key, t bigint, constraint of_t foreign key (t) references t (id) on delete cascade)
 drop function tax
 create function tax(amount decimal(10,2), more int) returns decimal(10,2) deterministic return amount * 0.3
 create or replace view z_first as select id, n as ${"`odd ``col`"}, tax(n, 1) as tax, 'x' as lit from t where z like 'a%'
 drop trigger tr2
-create or replace trigger tr1 before insert on t for each row begin set new.n = new.n + 2; end
+drop trigger tr1
+create trigger tr1 before insert on t for each row begin set new.n = new.n + 2; end
 alter event ev comment 'other'
 drop view a_second`,
     sqlite: String.raw`
@@ -168,18 +179,16 @@ missing table newer
 missing view of_newer`,
     mysql: `
 different event ev
-different function tax
-different sequence free
+different function tax${onMysql ? "" : "\ndifferent sequence free"}
 different table a
-different table b
-different table mem
+different table b${onMysql ? "\ndifferent table bytes" : ""}
+different table mem${onMysql ? "\ndifferent table no_key" : ""}
 different table parts
 different table selfie
-different table t
-different table ver
+different table t${onMysql ? "" : "\ndifferent table ver"}
 different trigger tr1
 different view z_first
-extra table aria
+extra table ${onMysql ? "fast" : "aria"}
 extra trigger tr2
 extra view a_second
 missing table newer`,
