@@ -155,7 +155,7 @@ async function deletedIn(holder: StorageHolder, folders: readonly StorageItem[])
         try {
             await reading.onPart((found) => {
                 paths.push(...found);
-                shown.update(`${text}: ${counted(paths.length, "file")} so far`, 0);
+                shown.update(`${text}: ${counted(paths.length, "item")} so far`, 0);
             });
         } finally {
             shown.end();
@@ -178,10 +178,10 @@ export const bringBackItems = ({ holder }: FolderPlace, chosen: readonly Storage
         const isSure =
             folders.length === 0
             || (await ask({
-                title: `Restore ${counted(items.length, "file")}?`,
+                title: `Restore ${counted(items.length, "item")}?`,
                 text: `This is everything that was ever deleted from ${itemsTitle(folders)} and that the account still keeps.`,
                 stay: "Don't restore them",
-                choices: [{ id: "restore", label: `Restore ${counted(items.length, "file")}`, kind: "next" }],
+                choices: [{ id: "restore", label: `Restore ${counted(items.length, "item")}`, kind: "next" }],
             }));
         if (!isSure) {
             return;
