@@ -24,7 +24,7 @@ const functionForm = (object: SchemaObject): string =>
     "returns" in object && object.returns === "table" ? (/\breturns\s+@/i.test(object.definition) ? "table" : "query") : "value";
 
 export const mssqlObjectWords: ObjectWords = {
-    isInTheWay: (object) => "definition" in object && /\bwith\s[^]*?\bschemabinding\b/i.test(object.definition),
+    isInTheWay: (object) => "definition" in object && /\bschemabinding\b/i.test(object.definition),
     drop: (object) =>
         `DROP ${object.kind === "other" ? "RULE" : object.kind.toUpperCase()} ${object.kind === "schema" ? nameInSql("mssql", object.name) : pathInSql("mssql", object.schema, object.name)}`,
     change(from, to, { tables }) {

@@ -254,7 +254,11 @@ export function createSameness(
         if (own.kind === "type" && other.kind === "type" && own.body.form === "domain" && other.body.form === "domain") {
             return JSON.stringify(ownForm(own)) === JSON.stringify(ownForm(other)) && areSameParts(own.body.checks, other.body.checks);
         }
-        return JSON.stringify(ownForm(own)) === JSON.stringify(ownForm(other));
+        // Most texts are the same, and reading thousands of long ones takes a while.
+        const hasOneText = "definition" in own && "definition" in other && own.definition === other.definition;
+        const formOf = (object: SchemaObject): string =>
+            JSON.stringify(ownForm(hasOneText ? ({ ...object, definition: "" } as SchemaObject) : object));
+        return formOf(own) === formOf(other);
     }
 
     return {
