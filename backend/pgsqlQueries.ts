@@ -254,16 +254,22 @@ const only = <Column extends string>({ text, columns }: CatalogQuery<Column>, co
     text: `select * from (${text}) q (${columns.map((column) => `"${column}"`).join(", ")}) where ${condition}`,
 });
 
+/** People also read and change the tables of an extension, such as its settings. */
+const alsoOfExtensions = <Column extends string>({ text, columns }: CatalogQuery<Column>): CatalogQuery<Column> => ({
+    columns,
+    text: text.replace(` and ${isOwn("pg_class", "c.oid")}`, ""),
+});
+
 /**
  * The queries of `pgsqlQueries` for a single table, with the tables that its foreign keys refer to and those it inherits from. Its schema
  * and name are the parameters.
  */
 export const pgsqlPerTableQuery = {
-    relations: only(pgsqlQueries.relations, `q.id = ${withTargets}`),
+    relations: only(alsoOfExtensions(pgsqlQueries.relations), `q.id = ${withTargets}`),
     columns: only(pgsqlQueries.columns, `q.relation = ${withTargets}`),
     types: types(`and a.attrelid = ${withTargets}`),
     indexes: only(pgsqlQueries.indexes, `q.relation = ${ownTable}`),
     constraints: only(pgsqlQueries.constraints, `q.relation = ${ownTable}`),
-    sequences: only(pgsqlQueries.sequences, `q.relation = ${ownTable}`),
+    sequences: only(alsoOfExtensions(pgsqlQueries.sequences), `q.relation = ${ownTable}`),
     comments: only(pgsqlQueries.comments, `q.id = ${withParts}`),
 } as const;

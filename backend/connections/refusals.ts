@@ -61,7 +61,7 @@ const hungUp = {
 } as const;
 
 const otherKind = {
-    sign: /received invalid response|Unable to process incoming packet/,
+    sign: /received invalid response|Received unexpected \w+ message|Unable to process incoming packet/,
     step: "sign-in",
     what: "Another kind of server answered.",
     advice: "Check the port, and the kind of the connection.",

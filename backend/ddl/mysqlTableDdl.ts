@@ -53,12 +53,12 @@ function indexText({ name: called, role, parts, options }: Index): string {
         return `${part}${length ? `(${length})` : ""}${descending ? " DESC" : ""}`;
     });
     const { using = "", comment } = options;
-    const isSpecial = using === "FULLTEXT" || using === "SPATIAL";
+    const isSpecial = /^(?:FULLTEXT|SPATIAL|VECTOR)$/.test(using);
     const kind = { "primary key": "PRIMARY KEY", "unique key": "UNIQUE KEY", "unique index": "UNIQUE KEY", index: "KEY", exclusion: "KEY" }[
         role
     ];
     const own = role === "primary key" || called === "" ? "" : ` ${name(called)}`;
-    const behind = `${using && !isSpecial ? ` USING ${using}` : ""}${optionText(options, "with parser")}${comment ? ` COMMENT ${textInSql("mysql", comment)}` : ""}${optionText(options, "ignored")}${optionText(options, "invisible")}`;
+    const behind = `${using && !isSpecial ? ` USING ${using}` : ""}${optionText(options, "with parser")}${options.vector ? ` ${options.vector}` : ""}${comment ? ` COMMENT ${textInSql("mysql", comment)}` : ""}${optionText(options, "ignored")}${optionText(options, "invisible")}`;
     return `${isSpecial ? `${using} ` : ""}${kind}${own} (${keys.join(", ")})${behind}`;
 }
 

@@ -37,6 +37,26 @@ const showplan: Explain = async (session, statement, sink) => {
     }
 };
 
+/** Before version 16, only a prepared statement has a plan without values. */
+async function planWithoutValues(session: EngineSession, statement: Statement, sink: Sink, explain: string): Promise<boolean> {
+    const numbers = [...statement.text.matchAll(/\$(\d+)/g)].map(([, number]) => Number(number));
+    const values = Array.from({ length: Math.max(...numbers) }, () => "null").join(", ");
+    let isPrepared = false;
+    try {
+        return await takingBack("pgsql", session, async () => {
+            await session.run({ text: "set local plan_cache_mode to force_generic_plan" }, sink);
+            isPrepared = (await askRows(session, statement, sink, { before: "prepare pelquin_plan as " })) !== undefined;
+            const asked = { text: `${explain}execute pelquin_plan(${values})` };
+            return isPrepared && givePlan(sink, onlyValue(await askRows(session, asked, sink)), statement.text);
+        });
+    } finally {
+        if (isPrepared) {
+            // A rollback keeps it.
+            await runSurely(session, "deallocate pelquin_plan");
+        }
+    }
+}
+
 const pgsqlPlan =
     (isReal: boolean): Explain =>
     async (session, statement, sink) => {
@@ -52,6 +72,9 @@ const pgsqlPlan =
             "format json",
         ];
         const before = `explain (${options.filter(Boolean).join(", ")}) `;
+        if (isGeneric && version < 16) {
+            return planWithoutValues(session, statement, sink, before);
+        }
         // If parameters are sent, even an empty list, the server itself refuses more than one statement.
         const asked = isGeneric ? statement : { ...statement, parameters: statement.parameters ?? [] };
         return givePlan(sink, onlyValue(await askRows(session, asked, sink, { before })), statement.text);

@@ -105,7 +105,7 @@ class MysqlStructure {
         await this.addRelations();
         await this.addColumns();
         this.addIndexes();
-        await this.addParsers();
+        await this.addIndexSettings();
         this.addForeignKeys();
         this.addChecks();
         await this.addRoutines();
@@ -285,7 +285,7 @@ class MysqlStructure {
             .toString("hex")
             .toUpperCase();
         if (/^x/i.test(written) || (isNullable !== "YES" && !written.includes("?"))) {
-            return /^x'(.*)'$/i.exec(written)?.[1] ?? fromText;
+            return /^x'(.*)'$/i.exec(written)?.[1]?.toUpperCase() ?? fromText;
         }
         // For an empty table, the server only returns the defaults of columns that may be NULL.
         const from = isNullable === "YES" ? `(select 1) one left join ${quote(table)} t on false` : `${quote(table)} t limit 1`;
@@ -336,27 +336,28 @@ class MysqlStructure {
         }
     }
 
-    /** MySQL's tables with a FULLTEXT index. */
-    private tablesOfWords(): string[] {
-        const tables = new Set(this.rows.indexes.flatMap(({ table, method }) => (method === "FULLTEXT" ? table : [])));
-        return this.isMariadb ? [] : [...tables];
+    /** The tables with indexes whose settings only the table's text shows: full-text ones in MySQL, and vector ones in MariaDB. */
+    private tablesWithSettings(): string[] {
+        const wanted = this.isMariadb ? "VECTOR" : "FULLTEXT";
+        return [...new Set(this.rows.indexes.flatMap(({ table, method }) => (method === wanted ? table : [])))];
     }
 
     /** MySQL's tables whose own text has something that the catalog doesn't have. */
     private tablesToShow(): string[] {
         const ofBytes = this.rows.columns.flatMap((column) => (!this.isMariadb && isBinaryDefault(column, false) ? column.table : []));
-        return [...new Set([...this.tablesOfWords(), ...ofBytes])];
+        return [...new Set([...this.tablesWithSettings(), ...ofBytes])];
     }
 
-    /** How the words of a text are found. For Chinese and Japanese, nothing would be found without it. Only the table's text shows it. */
-    private async addParsers(): Promise<void> {
-        for (const table of this.tablesOfWords()) {
+    /** For Chinese and Japanese, no word would be found without its parser. */
+    private async addIndexSettings(): Promise<void> {
+        for (const table of this.tablesWithSettings()) {
             const { text } = await this.created("table", table);
-            for (const [, name, parser] of text.matchAll(/^ *FULLTEXT KEY `((?:[^`]|``)+)`.* WITH PARSER `(\w+)`/gm)) {
+            const keys = /^ *(?:FULLTEXT|VECTOR) KEY `((?:[^`]|``)+)`(?:.* WITH PARSER `(\w+)`| \([^)]*\)((?: `\w+`='\w+')+))/gm;
+            for (const [, name, parser, settings] of text.matchAll(keys)) {
                 // Somebody may have just created another index.
                 const index = this.relations.get(table)?.indexes.find((own) => quote(own.name) === `\`${name}\``);
                 if (index) {
-                    index.options = { ...index.options, "with parser": parser! };
+                    index.options = { ...index.options, ...optionsOf({ "with parser": parser, vector: settings?.trim() }) };
                 }
             }
         }

@@ -39,7 +39,7 @@ create materialized view app.sums as select code, count(*) as n from app.orders 
 create function app.touch() returns trigger language plpgsql as $$ begin return new; end $$
 create trigger touch before update of net on app.orders for each row execute function app.touch()
 create policy mine on app.orders for select using (id > 0)
-create extension hstore; create table app.of_hstore (id integer); create trigger of_hstore before insert on app.of_hstore for each row execute function app.touch()
+create extension hstore; create table app.of_hstore (id integer primary key); create trigger of_hstore before insert on app.of_hstore for each row execute function app.touch()
 create policy of_hstore on app.of_hstore; create rule of_hstore as on delete to app.of_hstore do instead nothing; alter extension hstore add table app.of_hstore`;
 
 const open = (database: string) =>
@@ -191,9 +191,11 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
         expect(find("policy", "mine")).toMatchObject({ definition: expect.stringContaining("for select to public using ((id > 0))") });
     });
 
-    test("an extension's tables come with it, and so do their triggers, rules and policies", () => {
+    test("an extension's tables come with it, and so do their triggers, rules and policies", async () => {
         expect(find("extension", "hstore")).toBeDefined();
         expect(schema.objects.filter(({ name }) => name === "of_hstore")).toEqual([]);
+        // People change their rows, though.
+        expect(await readTable("pgsql", ask, { schema: "app", name: "of_hstore" })).toMatchObject({ indexes: [{ role: "primary key" }] });
     });
 
     test("tables that are read alone, or together without other objects, are the same", async () => {

@@ -137,9 +137,11 @@ export class TabTables {
         const { connection } = inDatabase(await targetOf(place.connection), place.database);
         const { engine } = connection;
         const [objects, { looseRelations }, shown] = await Promise.all([
-            knownObjects(metaInfo, engine, place, signal).then((known) =>
-                isNew ? this.withFreshTable(tab, place, engine, known, signal) : known,
-            ),
+            knownObjects(metaInfo, engine, place, signal).then((known) => {
+                // The structure doesn't include the tables of PostgreSQL's extensions.
+                const isLeftOut = known.length > 0 && !known.some(({ schema, name }) => schema === place.schema && name === place.name);
+                return isNew || isLeftOut ? this.withFreshTable(tab, place, engine, known, signal) : known;
+            }),
             annotations.read(place.connection, place.database),
             this.columnsOf(tab, place, engine, "*", signal),
         ]);
