@@ -342,7 +342,7 @@ class MysqlStructure {
         return [...new Set(this.rows.indexes.flatMap(({ table, method }) => (method === wanted ? table : [])))];
     }
 
-    /** MySQL's tables whose own text has something that the catalog doesn't have. */
+    /** Tables whose own text has something that the catalog doesn't have. */
     private tablesToShow(): string[] {
         const ofBytes = this.rows.columns.flatMap((column) => (!this.isMariadb && isBinaryDefault(column, false) ? column.table : []));
         return [...new Set([...this.tablesWithSettings(), ...ofBytes])];
