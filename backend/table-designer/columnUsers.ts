@@ -17,7 +17,8 @@ const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
             union all select 'trigger', ${comparable("trigger_name")}, action_statement, event_object_table = ? from information_schema.triggers
                 where event_object_schema = database()
             union all select lower(routine_type), ${comparable("routine_name")}, routine_definition, '0' from information_schema.routines
-                where routine_schema = database()`,
+                where routine_schema = database()
+            union all select 'event', ${comparable("event_name")}, event_definition, '0' from information_schema.events where event_schema = database()`,
         parameters: [name],
     }),
     // The server renames columns in views itself, and refuses to drop columns that views use.

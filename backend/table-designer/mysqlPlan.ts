@@ -15,8 +15,22 @@ const name = (text: string): string => nameInSql("mysql", text);
 
 const isVirtual = ({ value }: Column): boolean => value.from === "expression" && !value.stored;
 
-/** A virtual column can't become any other kind, nor the other way round. */
-const mustBeRecreated = ({ before, after }: ColumnChange): boolean => isVirtual(before) !== isVirtual(after);
+/**
+ * Returns the columns that can't be changed, only recreated: a virtual column that becomes any other kind, or the other way round, and
+ * everything that is computed from one of these or from a renamed column.
+ */
+function recreated({ keptColumns }: TableChanges, renamed: readonly string[]): ReadonlySet<ColumnChange> {
+    const found = new Set(keptColumns.filter(({ before, after }) => isVirtual(before) !== isVirtual(after)));
+    const names = [...renamed, ...[...found].map(({ after }) => after.name)];
+    for (;;) {
+        const next = keptColumns.find((change) => !found.has(change) && computesFrom("mysql", change, names));
+        if (!next) {
+            return found;
+        }
+        found.add(next);
+        names.push(next.after.name);
+    }
+}
 
 const copies = "All rows are rewritten, and nobody can change them in the meantime.";
 
@@ -102,9 +116,10 @@ function withExpressionsMadeAnew(found: TableChanges, renamed: readonly string[]
     const usesRenamed = ({ parts }: Index): boolean =>
         parts.some(({ isExpression, column }) => isExpression && renamed.some((other) => mentions("mysql", column, other)));
     const again = found.after.indexes.filter((index) => usesRenamed(index) && !known.has(index));
+    const anew = recreated(found, renamed);
     const changes = withColumnsMadeAnew(
         { ...found, indexes: { ...indexes, dropped: [...dropped, ...again], added: [...added, ...again] } },
-        (change) => mustBeRecreated(change) || computesFrom("mysql", change, renamed),
+        (change) => anew.has(change),
     );
     return { ...changes, checks: withPartsMadeAnew(changes, renamed).checks };
 }
@@ -120,8 +135,8 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     const path = pathInSql("mysql", before.schema, before.name);
     const clauses: Clause[] = [];
     const isAlone = await isRenamedAlone(changes, ask);
-    const renaming = (column: Column, from: string, to: string): string =>
-        hasNoRename.test(String(version))
+    const renaming = (column: Column, from: string, to: string, isWhole = hasNoRename.test(String(version))): string =>
+        isWhole
             ? `CHANGE COLUMN ${name(from)} ${mysqlTableDdl.column({ ...column, name: to })}`
             : `RENAME COLUMN ${name(from)} TO ${name(to)}`;
 
@@ -186,9 +201,13 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         const isMoved = !settled.has(positionOf(column));
         const isRenamed = was !== column.name;
         const isFollowing = isOtherCollation && isText(column.type) && column.options.collate === undefined;
-        const isChanged = isMoved || isFollowing || !isDeepStrictEqual(change.before, withoutWas(column));
-        if (isRenamed && (isAlone || !isChanged)) {
-            clauses.push({ sql: renaming(change.before, was, column.name), does: "change", about: was, round: "rename" });
+        const { value } = change.before;
+        // MySQL only renames a column if the defaults that use it are written again.
+        const isTied = value.from === "default" && renamed.some((other) => mentions("mysql", value.expression, other));
+        const isChanged = isMoved || isFollowing || (isTied && !isAlone) || !isDeepStrictEqual(change.before, withoutWas(column));
+        if (isAlone ? isRenamed || isTied : isRenamed && !isChanged) {
+            const sql = renaming(change.before, was, column.name, isTied || undefined);
+            clauses.push({ sql, does: "change", about: was, round: "rename" });
         }
         if (isChanged) {
             const words = isRenamed && !isAlone ? `CHANGE COLUMN ${name(was)}` : "MODIFY COLUMN";
@@ -218,9 +237,12 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
             ...(await rowsAgainst("mysql", changes, index, count)),
         });
     }
+    // Otherwise MySQL could give a new check the name of one that the same statement drops and adds again.
+    let number = Math.max(0, ...[...before.checks, ...after.checks].map((check) => Number(/_chk_(\d+)$/.exec(check.name)?.[1] ?? 0)));
     for (const check of [...checks.added, ...checks.renamed.map(({ part }) => part)]) {
+        const called = check.name === "" && number > 0 ? `${before.name}_chk_${++number}` : check.name;
         clauses.push({
-            sql: `ADD ${mysqlTableDdl.check(check)}`,
+            sql: `ADD ${mysqlTableDdl.check({ ...check, name: called })}`,
             does: "add",
             about: check.name || check.expression,
             copies: true,
@@ -249,6 +271,12 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     const isSwitched = versions[0] !== versions[1] && ![...ownRules!, ...otherRules!].some((rule) => /SYSTEM_TIME/i.test(rule));
     if (!isDeepStrictEqual(ownRules, otherRules) || (versions[0] !== versions[1] && !isSwitched)) {
         throw new Error("The table's periods and row history can't be changed here.");
+    }
+    const movedNames = [...changes.droppedColumns, ...(renamed.length > 0 ? found.columnNames.map(({ from }) => ({ name: from })) : [])];
+    const [divided] = own.partitions.split("\n(");
+    const divides = movedNames.find((column) => other.partitions !== "" && mentions("mysql", divided!, column.name));
+    if (divides) {
+        throw new Error(`The table's partitions use ${divides.name}, so the server can't rename or drop it. Remove the partitions first.`);
     }
     for (const [word, value] of wanted.filter(([other, given]) => old.get(other) !== given)) {
         clauses.push({ sql: `${word} = ${value}`, does: "change", about: before.name, copies: word !== "COMMENT" });

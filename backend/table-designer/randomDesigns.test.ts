@@ -9,7 +9,7 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { addPart, designOf, draftOf, dropPart, movePart, rebase, setPart, type Draft } from "../../src/table-designer/designDraft.ts";
 import { sections, type SectionId } from "../../src/table-designer/sections.ts";
 import { unwrapped } from "../../src/table-designer/writtenNames.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { noOptions, type Column, type Index } from "../metaInfo/schemaModel.ts";
@@ -64,6 +64,22 @@ const common = {
     after: ["create table line (t integer, foreign key (t) references t (id))", "insert into line values (3)"],
 };
 
+/** Kinds of columns and indexes that MariaDB doesn't have. */
+const mysqlsOwn: string[][] = [
+    [
+        "create table t (id int primary key, a int, b int, c int default 5 invisible, s varchar(20), o int, total int as (a + b) stored, key by_sum ((a + b) desc, s(3)), key low ((lower(s))), key two ((a * 2), (b * 2)), fulltext key words (s) with parser ngram, key unseen (c) invisible, constraint off check (a > b) not enforced, constraint named check (s <> 'isn''t'), check (b < 1000))",
+        "create trigger touched before update on t for each row set new.c = new.c + new.a - old.a",
+    ],
+    [
+        "create table t (my_row_id bigint unsigned not null auto_increment invisible primary key, id int not null unique, a int, b int default (1 + 2), c int, s varchar(20) character set latin1, o int, j json default (json_object('n', 1)), total int as (j->>'$.n' + a), place point srid 4326, near vector(3), made datetime(3) default current_timestamp(3) on update current_timestamp(3), u varchar(40) default (concat(uuid(), '-')), key tags ((cast(j->'$.tags' as unsigned array)), a), unique key pair ((a + id), b))",
+    ],
+    [
+        "create table t (id int primary key, a int not null, b int, c int, s varchar(20), o int, total int as (a + b), key (a, b desc), check (a < b)) comment 'parts'",
+        "alter table line drop foreign key line_ibfk_1",
+        "alter table t partition by range (id) (partition low values less than (5) comment 'it''s', partition high values less than maxvalue)",
+    ],
+];
+
 const words: Record<"pgsql" | "mysql" | "sqlite", Words> = {
     sqlite: {
         schema: "",
@@ -89,21 +105,22 @@ const words: Record<"pgsql" | "mysql" | "sqlite", Words> = {
     },
     mysql: {
         schema: "",
-        clear: common.clear.map((text) => text.replaceAll('"', "`")),
-        number: "int(11)",
-        wider: { "int(11)": "bigint(20)", "varchar(20)": "varchar(40)" },
+        clear: ["drop procedure if exists count_up", ...common.clear.map((text) => text.replaceAll('"', "`"))],
+        number: onMysql ? "int" : "int(11)",
+        wider: { int: "bigint", "int(11)": "bigint(20)", "varchar(20)": "varchar(40)" },
         tables: [
             [
                 "create table t (id int auto_increment primary key, a int not null, b int check (b < 1000), c int default 5 comment 'it''s', s varchar(20), total int as (a * 2) stored, o int, constraint less check (a < b), key pair (a, b), constraint to_other foreign key (o) references other (x))",
                 "create trigger touched before update on t for each row set new.c = new.c + new.a - old.a",
             ],
             [
-                "create table t (id int primary key, a int, b int default (1 + 2), c int, s varchar(20) unique, o int, twice int as (a + b) virtual, key (s(5) desc))",
+                "create table t (id int primary key, a int, b int default (a + 2), c int, s varchar(20) unique, o int, twice int as (a + b) virtual, four int as (twice * 2) stored, key (s(5) desc), key (four))",
             ],
             [
                 "create table t (id int primary key, a int unsigned, b int, c int, s varchar(20) character set latin1 collate latin1_bin, o int, j json, made timestamp default current_timestamp on update current_timestamp, total int as (a + b) stored, boss int, key (total), unique key (a, b), constraint own foreign key (boss) references t (id) on delete set null)",
-                "create or replace procedure count_up() update t set c = c + 1",
+                "create procedure count_up() update t set c = c + 1",
             ],
+            ...(onMysql ? mysqlsOwn : []),
         ],
     },
     pgsql: {
@@ -175,7 +192,10 @@ function changeAnything(engine: "pgsql" | "mysql" | "sqlite", draft: Draft, rand
         return cell.write!({ draft: around, engine, tables: [] }, entry, text);
     };
     const numbers = live.filter(
-        ({ id, now }) => !["o", "id", "boss"].includes(id) && /int/i.test(now.type) && now.value.from !== "expression",
+        ({ id, now }) =>
+            !["o", "id", "boss"].includes(id)
+            && /^(?:big|small)?int/i.test(now.type)
+            && !["expression", "identity"].includes(now.value.from),
     );
     const [one, two] = [pick(numbers), pick(numbers)];
     const written = (name: string): string => nameInSql(engine, name);
@@ -212,7 +232,12 @@ function changeAnything(engine: "pgsql" | "mysql" | "sqlite", draft: Draft, rand
             const added = sections.checks.add(draft);
             const name = written(one.now.name);
             // The expression as the server writes it.
-            const text = engine === "pgsql" ? `((${name} IS NULL) OR (${name} <> '-1'::integer))` : `${name} is null or ${name} <> -1`;
+            const text =
+                engine === "pgsql"
+                    ? `((${name} IS NULL) OR (${name} <> '-1'::integer))`
+                    : engine === "mysql" && onMysql
+                      ? `((${name} is null) or (${name} <> -(1)))`
+                      : `${name} is null or ${name} <> -1`;
             return [type("checks", "Each row must meet", added.id, text, added.draft), `check ${text}`];
         }
         case 11: {
@@ -336,10 +361,12 @@ test.each(running)(
             }
             const path = (name: string): string => pathInSql(engine, schema, name);
             const name = (text: string): string => nameInSql(engine, text);
-            const added = after.columns.filter(({ was }) => was === undefined);
             const isComputedAnew = ({ value }: Column): boolean =>
                 value.from === "expression"
-                && (value.expression.endsWith("+ 1") || added.some((own) => mentions(engine, value.expression, own.name)));
+                && (value.expression.endsWith("+ 1")
+                    || after.columns.some(
+                        (own) => mentions(engine, value.expression, own.name) && (own.was === undefined || isComputedAnew(own)),
+                    ));
             const kept = after.columns.filter((own) => own.was !== undefined && !isComputedAnew(own));
             const valuesOf = (table: string, names: string[]) =>
                 session.rows(
@@ -360,7 +387,7 @@ test.each(running)(
                 // The save reports what it would break and changes nothing.
                 const isTold =
                     done.is === "refused"
-                    && /^error in view \w+ after drop column|^The view \w+ no longer works|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed/.test(
+                    && /^error in view \w+ after drop column|^The view \w+ no longer works|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed|can refer only to generated columns defined prior to it|^Altering generated invisible primary key|^Statement is unsafe/.test(
                         done.why,
                     );
                 if (isTold) {

@@ -152,7 +152,10 @@ export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, 
         ...columns.map((own) => ({
             called: own.name,
             named: [],
-            uses: (column: string) => own.value.from === "expression" && mentions(engine, own.value.expression, column),
+            // Only in MySQL can a default use columns.
+            uses: (column: string) =>
+                (own.value.from === "expression" || (engine === "mysql" && own.value.from === "default"))
+                && mentions(engine, own.value.expression, column),
         })),
         ...checks.map((check) => ({
             called: check.name ? `The check ${check.name}` : `The check ${check.expression}`,

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { describe as described, noOptions, type Index } from "../metaInfo/schemaModel.ts";
@@ -322,16 +322,22 @@ describe.runIf(mariadb)("the design of a MySQL table", () => {
         await first.query("create database designer");
         await first.close();
         server = await sessions.open("mysql");
-        const script = `
-create table customers (id int primary key)
-create sequence free
-create table orders (id bigint not null default nextval(free) primary key, customer int, n int null, z varchar(10) not null default '', d datetime(6) default current_timestamp(6) on update current_timestamp(6), ts timestamp null, amount decimal(12,2) unsigned check (amount < 100), e enum('a','it''s') default 'it''s', bin varbinary(5) default x'00ff27', g int as (n + 1) virtual, p int generated always as (n * 2) stored unique, hidden int invisible default 5, geo point not null, txt text character set latin1 comment 'it''s \\\\ here', check (n > 0), constraint named check (z <> 'it''s'), key pre (txt(20), n desc), fulltext key ft (txt), spatial key sp (geo), key ign (n) ignored comment 'unused', key of_g (g), constraint \`to customer\` foreign key (customer) references customers (id) on delete cascade) comment 'two\\nlines' row_format=compressed
-insert into customers values (1), (2)
-insert into orders (customer, n, z, amount, geo, txt) values (1, 1, 'a', 1.25, point(1, 2), 'x'), (2, 2, 'b', 2.5, point(3, 4), null)
-create table parts (id int, day date not null, primary key (id, day)) partition by hash (id) partitions 4
+        const [count, ignored] = onMysql ? ["auto_increment", "invisible"] : ["default nextval(free)", "ignored"];
+        const own = onMysql
+            ? `
+create table versions (id int, tags json default (json_array()), near vector(3), v varchar(9) default 'it''s', key of_tags ((cast(tags as unsigned array))), fulltext key words (v) with parser ngram, check (v <> 'x') not enforced)
+create table aria (id int auto_increment primary key) engine=MyISAM`
+            : `
 create table versions (id int, x int without system versioning) with system versioning
 create table aria (id int auto_increment primary key) engine=Aria transactional=0`;
-        for (const text of script.trim().split("\n")) {
+        const script = `
+create table customers (id int primary key)
+${onMysql ? "" : "create sequence free"}
+create table orders (id bigint not null ${count} primary key, customer int, n int null, z varchar(10) not null default '', d datetime(6) default current_timestamp(6) on update current_timestamp(6), ts timestamp null, amount decimal(12,2) unsigned check (amount < 100), e enum('a','it''s') default 'it''s', bin varbinary(5) default x'00ff27', g int as (n + 1) virtual, p int generated always as (n * 2) stored unique, hidden int invisible default 5, geo point not null, txt text character set latin1 comment 'it''s \\\\ here', check (n > 0), constraint named check (z <> 'it''s'), key pre (txt(20), n desc), fulltext key ft (txt), spatial key sp (geo), key ign (n) ${ignored} comment 'unused', key of_g (g), constraint \`to customer\` foreign key (customer) references customers (id) on delete cascade) comment 'two\\nlines' row_format=compressed
+insert into customers values (1), (2)
+insert into orders (customer, n, z, amount, geo, txt) values (1, 1, 'a', 1.25, point(1, 2), 'x'), (2, 2, 'b', 2.5, point(3, 4), null)
+create table parts (id int, day date not null, primary key (id, day)) partition by hash (id) partitions 4${own}`;
+        for (const text of script.trim().split(/\n+/)) {
             await server.query(text);
         }
     });
@@ -357,7 +363,11 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
                         value: { from: "default", expression: "'-'" },
                     }),
                 );
-                design.columns.push(newColumn("last", "int(11)", { value: { from: "expression", expression: "`n` + 3", stored: true } }));
+                design.columns.push(
+                    newColumn("last", onMysql ? "int" : "int(11)", {
+                        value: { from: "expression", expression: onMysql ? "(`n` + 3)" : "`n` + 3", stored: true },
+                    }),
+                );
                 Object.assign(n, { nullable: false, comment: "a number" });
                 Object.assign(amount, { type: "decimal(14,2) unsigned" });
             },
@@ -365,7 +375,7 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
         [
             "columns: what was made by an expression",
             (_, column) => {
-                Object.assign(column("g"), { value: { from: "expression", expression: "`n` + 2", stored: true } });
+                Object.assign(column("g"), { value: { from: "expression", expression: onMysql ? "(`n` + 2)" : "`n` + 2", stored: true } });
                 Object.assign(column("last"), { value: { from: "default", expression: "7" } });
                 Object.assign(column("d"), { options: {}, comment: "no longer by itself" });
                 Object.assign(column("z"), { type: "varchar(100)", options: { "character set": "latin1", collate: "latin1_bin" } });
@@ -375,7 +385,8 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
             "keys, indexes, checks, and the table itself",
             (design) => {
                 design.foreignKeys[0]!.onDelete = "set null";
-                design.checks = [{ name: "named", named: true, expression: "`z` <> 'x'", options: {} }];
+                const expression = onMysql ? "(`z` <> _utf8mb4'x')" : "`z` <> 'x'";
+                design.checks = [{ name: "named", named: true, expression, options: {} }];
                 design.indexes = design.indexes.filter(({ name }) => name !== "ft");
                 design.indexes.find(({ name }) => name === "pre")!.name = "prefix";
                 design.indexes.sort((one, other) => (one.name.toLowerCase() < other.name.toLowerCase() ? -1 : 1));
