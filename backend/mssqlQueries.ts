@@ -50,11 +50,12 @@ const tableQueries = (condition: string) =>
             `SELECT i.object_id, i.index_id, i.name, i.type_desc, i.is_unique, i.is_primary_key, i.is_unique_constraint, k.is_system_named, i.ignore_dup_key,
                 i.fill_factor, i.is_padded, i.is_disabled, i.filter_definition, CASE WHEN ds.is_default = 0 THEN ds.name END,
                 (SELECT COL_NAME(pc.object_id, pc.column_id) FROM sys.index_columns AS pc
-                    WHERE pc.object_id = i.object_id AND pc.index_id = i.index_id AND pc.partition_ordinal = 1),
-                (SELECT MAX(p.data_compression_desc) FROM sys.partitions AS p WHERE p.object_id = i.object_id AND p.index_id = i.index_id)
+                    WHERE pc.object_id = i.object_id AND pc.index_id = i.index_id AND pc.partition_ordinal = 1), p.compression
             FROM sys.indexes AS i JOIN sys.objects AS o ON o.object_id = i.object_id
             LEFT JOIN sys.key_constraints AS k ON k.parent_object_id = i.object_id AND k.unique_index_id = i.index_id
             LEFT JOIN sys.data_spaces AS ds ON ds.data_space_id = i.data_space_id
+            LEFT JOIN (SELECT object_id, index_id, MAX(data_compression_desc) AS compression FROM sys.partitions GROUP BY object_id, index_id) AS p
+                ON p.object_id = i.object_id AND p.index_id = i.index_id
             WHERE ${condition} AND i.is_hypothetical = 0 AND i.type > 0 ORDER BY i.object_id, i.index_id`,
         ),
         indexColumns: catalogQuery(
