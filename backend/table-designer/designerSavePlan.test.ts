@@ -85,10 +85,19 @@ const tables: Record<"mssql" | "oracle", Table> = {
 };
 
 const counted: string[] = [];
-/** For these plans, the server is only asked for the name of a default's constraint, and for foreign keys that refer to a unique key. */
+/**
+ * For these plans, the server is only asked for the name of a default's constraint, for foreign keys that refer to a unique key, and for
+ * statistics.
+ */
 const server: PlanServer = {
     ask: async ({ text, parameters }) =>
-        text.includes("default_constraints") ? [["DF__Fax__1"]] : parameters?.[1] === "UQ_Phone" ? [["Calls", "FK_Calls"]] : [],
+        text.includes("sys.stats ")
+            ? [["tuned", "Limit"]]
+            : text.includes("default_constraints")
+              ? [["DF__Fax__1"]]
+              : parameters?.[1] === "UQ_Phone"
+                ? [["Calls", "FK_Calls"]]
+                : [],
     async count(query) {
         counted.push(query);
         return 318;
@@ -121,6 +130,7 @@ const cases: Case[] = [
             design.columns.push(column("Email", "nvarchar(200)", { comment: "new" }));
         },
         `
+            DROP STATISTICS dbo.Customer.tuned
             ALTER TABLE dbo.Customer DROP CONSTRAINT CK_Limit
             ALTER TABLE dbo.Customer DROP COLUMN Twice
             ALTER TABLE dbo.Customer DROP CONSTRAINT DF__Fax__1
@@ -130,7 +140,8 @@ const cases: Case[] = [
             ALTER TABLE dbo.Customer ADD Email nvarchar(200) NULL
             ALTER TABLE dbo.Customer ADD Twice AS ([Limit]*(2)) PERSISTED
             ALTER TABLE dbo.Customer ADD CONSTRAINT CK_Limit CHECK ([Limit]>=(0))
-            EXEC sp_addextendedproperty @name = N'MS_Description', @value = N'new', @level0type = N'SCHEMA', @level0name = N'dbo', @level1type = N'TABLE', @level1name = N'Customer', @level2type = N'COLUMN', @level2name = N'Email'`,
+            EXEC sp_addextendedproperty @name = N'MS_Description', @value = N'new', @level0type = N'SCHEMA', @level0name = N'dbo', @level1type = N'TABLE', @level1name = N'Customer', @level2type = N'COLUMN', @level2name = N'Email'
+            CREATE STATISTICS tuned ON dbo.Customer ([Limit])`,
     ],
     [
         "mssql",
@@ -171,11 +182,13 @@ const cases: Case[] = [
             of("Secret").type = "varchar";
         },
         `
+            DROP STATISTICS dbo.Customer.tuned
             ALTER TABLE dbo.Customer DROP CONSTRAINT CK_Limit
             ALTER TABLE dbo.Customer DROP COLUMN Twice
             ALTER TABLE dbo.Customer ALTER COLUMN [Limit] decimal NOT NULL -- loses: 318 values of Limit would change when converted to decimal.
             ALTER TABLE dbo.Customer ALTER COLUMN Secret varchar COLLATE Thai_CI_AS NULL -- loses: 318 values of Secret would lose letters. -- fails: 318 values of Secret don't fit into varchar.
-            IF NOT EXISTS (SELECT 1 FROM sys.masked_columns WHERE object_id = OBJECT_ID(N'dbo.Customer') AND name = N'Secret' AND is_masked = 1) ALTER TABLE dbo.Customer ALTER COLUMN Secret ADD MASKED WITH (FUNCTION = 'default()')`,
+            IF NOT EXISTS (SELECT 1 FROM sys.masked_columns WHERE object_id = OBJECT_ID(N'dbo.Customer') AND name = N'Secret' AND is_masked = 1) ALTER TABLE dbo.Customer ALTER COLUMN Secret ADD MASKED WITH (FUNCTION = 'default()')
+            CREATE STATISTICS tuned ON dbo.Customer ([Limit])`,
     ],
     [
         "mssql",

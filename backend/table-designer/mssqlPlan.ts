@@ -4,6 +4,7 @@ import { textInSql } from "../../language/sqlTexts.ts";
 import { counted } from "../counted.ts";
 import { addConstraintText, descriptionText, mssqlTableDdl, switchedOff } from "../ddl/mssqlTableDdl.ts";
 import { isKey, optionText } from "../ddl/tableDdl.ts";
+import { grouped } from "../metaInfo/foundObjects.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 import { alterSteps } from "./alterSteps.ts";
 import { mentions } from "./columnsInSql.ts";
@@ -23,6 +24,11 @@ const defaultConstraint = `SELECT dc.name FROM sys.default_constraints AS dc JOI
 const referringKeys = `SELECT OBJECT_NAME(f.parent_object_id), f.name FROM sys.foreign_keys AS f JOIN sys.indexes AS i
     ON i.object_id = f.referenced_object_id AND i.index_id = f.key_index_id
     WHERE f.referenced_object_id = OBJECT_ID(@p1) AND f.parent_object_id <> f.referenced_object_id AND i.name = @p2`;
+
+/** The columns of statistics that were created by hand or by a tuning tool. Those that the server creates itself are never in the way. */
+const ownStatistics = `SELECT s.name, c.name FROM sys.stats AS s JOIN sys.stats_columns AS k ON k.object_id = s.object_id AND k.stats_id = s.stats_id
+    JOIN sys.columns AS c ON c.object_id = k.object_id AND c.column_id = k.column_id
+    WHERE s.object_id = OBJECT_ID(@p1) AND s.user_created = 1 AND s.has_filter = 0 ORDER BY s.name, k.stats_column_id`;
 
 const baseType = (type: string): string => type.replace(/\(.*/, "");
 
@@ -142,6 +148,29 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
         return steps;
     }
 
+    /** The server neither changes nor drops a column while such statistics use it, so they are created again afterwards. */
+    async function aroundStatistics(): Promise<{ first: DesignStep[]; last: DesignStep[] }> {
+        const hindered = [
+            ...changes.droppedColumns.map((column) => column.name),
+            ...changes.keptColumns.flatMap((change) => (isOther(change) && !isLonger(change) ? change.after.was! : [])),
+        ];
+        const rows = hindered.length > 0 ? await ask({ text: ownStatistics, parameters: [old] }) : [];
+        const statistics = grouped(rows, ([own]) => String(own));
+        const [first, last]: [DesignStep[], DesignStep[]] = [[], []];
+        for (const [own, columns] of statistics) {
+            const used = columns.map(([, column]) => String(column));
+            const now = used.map((column) => after.columns.find(({ was }) => was === column)?.name);
+            if (used.some((column) => hindered.includes(column))) {
+                first.push({ sql: `DROP STATISTICS ${old}.${name(own)}`, does: "change", about: own });
+                if (!now.includes(undefined)) {
+                    const sql = `CREATE STATISTICS ${name(own)} ON ${path} (${now.map((column) => name(column!)).join(", ")})`;
+                    last.push({ sql, does: "change", about: own });
+                }
+            }
+        }
+        return { first, last };
+    }
+
     const expressions = [
         ...before.checks.map((check) => ({ called: `the check ${check.name}`, expression: check.expression })),
         ...before.columns.flatMap(({ name: column, value }) =>
@@ -193,5 +222,6 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
             step.fails = `${String(table)} refers to this key. Drop its foreign key ${String(foreignKey)} first, and create it again afterwards, with columns of the same type.`;
         }
     }
-    return steps;
+    const { first, last } = await aroundStatistics();
+    return [...first, ...steps, ...last];
 }
