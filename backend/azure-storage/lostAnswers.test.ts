@@ -3,6 +3,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorClients, emulatorTools } from "../../tools/storageEmulator.ts";
 import { passOn, startFront } from "../../tools/storageFront.ts";
 import { createStorageFolderHandlers } from "./folders/ipcHandlers.ts";
+import { createS5Handlers } from "./queues/ipcHandlers.ts";
 import { createSdkTablePort } from "./tables/sdkTablePort.ts";
 
 const emulator = (await databaseServer("storage"))!;
@@ -27,8 +28,8 @@ function startLosing(port: number): ReturnType<typeof startFront> {
 }
 
 test("a lost answer doesn't turn a successful change into a failure, and real conflicts are still reported", async () => {
-    const [blob, table] = [await startLosing(emulator.blob), await startLosing(emulator.table)];
-    const clients = emulatorClients({ ...emulator, blob: blob.port, table: table.port });
+    const [blob, table, queue] = await Promise.all([emulator.blob, emulator.table, emulator.queue].map(startLosing));
+    const clients = emulatorClients({ ...emulator, blob: blob!.port, table: table!.port, queue: queue!.port });
     const { createContainer, makeFolder, removeContainer } = createStorageFolderHandlers(emulatorTools(clients, ""));
     const holder = { account: "shopfiles", kind: "container", name: "lost-answers" } as const;
     await createContainer("shopfiles", holder.name);
@@ -41,5 +42,9 @@ test("a lost answer doesn't turn a successful change into a failure, and real co
     const tables = createSdkTablePort(clients, "shopfiles");
     await tables.create("lostAnswers");
     await tables.remove("lostAnswers");
-    await Promise.all([blob.end(), table.end()]);
+
+    const queues = createS5Handlers({ clients });
+    await queues.create("shopfiles", "lost-answers");
+    await queues.remove("shopfiles", "lost-answers");
+    await Promise.all([blob, table, queue].map((front) => front!.end()));
 });

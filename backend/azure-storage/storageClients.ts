@@ -64,12 +64,12 @@ function isWorthRepeating(error: unknown): boolean {
     return name === "RestError" && code !== "ETIMEDOUT" && (statusCode >= 500 || statusCode === 429 || statusCode === 408);
 }
 
-/** Repeats requests, or only those that change nothing. */
-function repeat({ factories }: PipelineLike, onlyReads = false): void {
+/** Repeats read-only requests, and all others for which this is safe. */
+function repeat({ factories }: PipelineLike, isSafe: (url: string) => boolean): void {
     factories.unshift({
         create: (next) => ({
             async sendRequest(request) {
-                const isRepeated = !onlyReads || request.method === "GET" || request.method === "HEAD";
+                const isRepeated = request.method === "GET" || request.method === "HEAD" || isSafe(request.url);
                 let mayBeDone = false;
                 for (let tries = 1; ; tries++) {
                     try {
@@ -110,7 +110,8 @@ function connect<Client>(
         signIn: () => access.credential,
     }[account.access]();
     const pipeline = withAgents(vendor.newPipeline(credential as never, { retryOptions: { maxTries: 1 } }), access.proxy, silence);
-    repeat(pipeline, changesOnce);
+    // A message that is sent twice is in the queue twice, so its receiver would do the work twice.
+    repeat(pipeline, (url) => !changesOnce && !(service === "queue" && url.includes("/messages")));
     if (leases && service !== "queue") {
         nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, leases);
     }
@@ -176,9 +177,13 @@ export function createStorageClients(access: StorageClients["access"], leases?: 
                 });
                 return pipeline;
             };
-            // A message that is sent twice is in the queue twice, so its receiver would do the work twice.
-            const once = { ...habits, changesOnce: true };
-            return connect(await access(account), "queue", { ...vendor, newPipeline, Client: vendor.QueueServiceClient }, undefined, once);
+            return connect(
+                await access(account),
+                "queue",
+                { ...vendor, newPipeline, Client: vendor.QueueServiceClient },
+                undefined,
+                habits,
+            );
         },
         async tables(account) {
             const { TableServiceClient } = await import("@azure/data-tables");

@@ -1,4 +1,5 @@
 import type { Handlers } from "../../../desktop/requests.ts";
+import { untilDone } from "../lostAnswers.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import type { QueuePort } from "./queuePort.ts";
 import type { QueueRequests } from "./requests.ts";
@@ -14,8 +15,8 @@ export function createS5Handlers(
     portOf: (account: string) => QueuePort = (account) => createSdkQueuePort(() => clients.queue(account)),
 ): Handlers<QueueRequests> {
     return {
-        create: (account, queue) => portOf(account).create(queue),
-        remove: (account, queue) => portOf(account).remove(queue),
+        create: (account, queue) => untilDone(portOf(account).create(queue)),
+        remove: (account, queue) => untilDone(portOf(account).remove(queue)),
         look: {
             async lasting({ signal }, account, queue) {
                 const port = portOf(account);

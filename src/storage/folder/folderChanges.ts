@@ -164,6 +164,9 @@ async function deletedIn(holder: StorageHolder, folders: readonly StorageItem[])
     return paths;
 }
 
+/** Each file takes several requests, and distant services need a while for each of them. */
+const restoredAtOnce = 32;
+
 /** Restores deleted items, and everything that was deleted from the other ones. */
 export const bringBackItems = ({ holder }: FolderPlace, chosen: readonly StorageItem[]): Promise<void> =>
     tellFailure(async () => {
@@ -190,14 +193,18 @@ export const bringBackItems = ({ holder }: FolderPlace, chosen: readonly Storage
         let done = 0;
         const shown = tellWork(`Restoring ${title}`, () => (isCancelled = true));
         try {
-            await each(items, async (path) => {
-                if (isCancelled) {
-                    throw new Cancelled();
-                }
-                await historyRequests.bringBack(holder, path);
-                done++;
-                shown.update(`Restoring ${title}: ${done.toLocaleString("en")} so far`, done / items.length);
-            });
+            await each(
+                items,
+                async (path) => {
+                    if (isCancelled) {
+                        throw new Cancelled();
+                    }
+                    await historyRequests.bringBack(holder, path);
+                    done++;
+                    shown.update(`Restoring ${title}: ${done.toLocaleString("en")} so far`, done / items.length);
+                },
+                restoredAtOnce,
+            );
             tell(`${title} ${chosen.length === 1 ? "is" : "are"} back.`);
         } catch (error) {
             throw withPart(error, done, items.length, "restored");
