@@ -4,7 +4,7 @@ import { ScriptReader, simpleStatements, statementStarts, wordsIn, type Span, ty
 import { routineText } from "../checks/routineText.ts";
 import { attributesBehind, membersOf } from "./attributes.ts";
 import type { ExpectationFinder, Expectations } from "./expectations.ts";
-import { fitOf, ofRows } from "./fittingFunctions.ts";
+import { fitOf, ofGroups, ofRows, repeatedBehind } from "./fittingFunctions.ts";
 import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
 import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.ts";
@@ -293,6 +293,9 @@ export class Completer {
         const expected = finder && expectedBehind(finder, code, engine);
         const likelihoods = order.likelihoods(isInRoutine ? wordsIn(code, engine) : ownWords, finder !== undefined);
         const nameScore = likelihoods.get(aName) ?? 0;
+        // In `SELECT s(price)`, only a function fits.
+        const isCall = text[offset] === "(";
+        const valueScore = nameScore - (isCall ? 1 : 0);
         const declared = [...place.parameters, ...variables];
         const takesOnlyVariables = declared.length > 0 && isVariablePlace(before, engine, isInRoutine);
         const kinds = new Set(
@@ -368,13 +371,14 @@ export class Completer {
                 .slice(-2)
                 .map(({ key }) => key)
                 .join(" ");
-            // Nearly every HAVING begins with one of these.
-            const isBest = (word: string): boolean => last.endsWith("HAVING") && ofRows.test(word.toUpperCase());
+            // Nearly every HAVING begins with one of these, and most other columns of such a query are grouped.
+            const hasGroups = last.endsWith("HAVING") || ownNames.isGroupedAt(start);
+            const isBest = (word: string): boolean => hasGroups && ofGroups.test(word.toUpperCase());
             const usualWords = usualWordsBehind.find(([behind]) => behind.test(last))?.[1] ?? [];
             usual.unshift(...(isAsked ? usualWords.filter((word) => isValue.has(word)) : []));
             offers.push(
                 ...usual
-                    .filter((word) => isValue.has(word.toUpperCase()) || isCalled(word.toUpperCase()))
+                    .filter((word) => isCalled(word.toUpperCase()) || (isValue.has(word.toUpperCase()) && !(isCall && isAlone.test(word))))
                     .map((word, index) => ({
                         text: word,
                         kind: isCalled(word) ? ("function" as const) : ("keyword" as const),
@@ -383,12 +387,12 @@ export class Completer {
             );
         }
         if (takesValue || takesOnlyVariables || isStatementStart || isExceptionPlace(before)) {
-            offers.push(...variableOffers(declared, before, nameScore));
+            offers.push(...variableOffers(declared, before, valueScore));
         }
         if (takesValue) {
             // Above the columns: a query that names its results usually sorts by them.
             const results = namesResults[engine].test(clauseBefore(before, clause) ?? "") ? ownNames.resultsAt(start) : [];
-            offers.push(...results.map((column) => offerOf(column, "column", nameScore + 0.5)));
+            offers.push(...results.map((column) => offerOf(column, "column", valueScore + 0.5)));
         }
         const common = commonColumns(before, () => ownNames.sourcesAt(start)[0] ?? [], known);
         offers.push(...common.map((column) => offerOf(column, "column", mostLikely + nameScore)));
@@ -405,13 +409,13 @@ export class Completer {
                 // People write the columns before the table.
                 for (const { name, columns = [] } of known) {
                     const ofTable = columns.map(({ type = "", ...column }) => ({ ...column, type: `${type} ${name}`.trim() }));
-                    offers.push(...ofTable.map((column) => offerOf(column, "column", nameScore - 1)));
+                    offers.push(...ofTable.map((column) => offerOf(column, "column", valueScore - 1)));
                 }
             }
             const hasOneSource = readable.flat().length === 1;
             for (const [distance, sources] of readable.entries()) {
                 for (const source of sources) {
-                    const score = nameScore - distance;
+                    const score = valueScore - distance;
                     const columns = columnsOfSource(source, known);
                     const of = { name: source.written ?? source.name, distance };
                     offers.push(...(columns ?? []).map((column) => ({ ...offerOf(column, "column", score), of })));
@@ -475,8 +479,9 @@ export class Completer {
             .flat()
             .some(({ table = [] }) => /^(?:sys|information_schema|pg_\w+)$/i.test(table.at(-2) ?? table[0] ?? ""));
         const { isWanted, isOdd } = fitOf(before, { engine, clause: clauseBefore(before, clause), isInQuery, readsCatalog, declared });
+        const repeated = repeatedBehind(before);
         const weightOf = ([key, weight]: [string, number]): number =>
-            isOdd(key) || (!isOfRows && ofRows.test(key)) ? 0 : weight + (isWanted(key) ? mostUsual : 0);
+            isOdd(key) || (!isOfRows && ofRows.test(key)) ? 0 : weight + (isWanted(key) || repeated.has(key) ? mostUsual : 0);
         return [...weights].toSorted((one, other) => weightOf(other) - weightOf(one)).map(([key]) => names.get(key) ?? key);
     }
 
@@ -694,6 +699,9 @@ const lessUsual = 0.97;
 
 /** In characters. */
 const farthestCall = 10_000;
+
+/** Values that take no arguments. */
+const isAlone = /^(?:CASE|NULL)$/i;
 
 /** Words that nearly always follow certain others. */
 const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [

@@ -5,9 +5,11 @@ import type { Column } from "./queryNames.ts";
 /** Window functions. A query that has one often has others. */
 const ofWindows = /^(?:CUME_DIST|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|NTILE|PERCENT_RANK|RANK|ROW_NUMBER)$/;
 
+/** Functions that return one value for each group of rows. */
+export const ofGroups = /^(?:AVG|COUNT|MAX|MIN|SUM|\w+_?AGG|GROUP_CONCAT)$/;
+
 /** Functions over several rows. */
-export const ofRows =
-    /^(?:AVG|COUNT|CUME_DIST|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|MAX|MIN|NTILE|PERCENT_RANK|RANK|ROW_NUMBER|SUM|\w+_?AGG|GROUP_CONCAT)$/;
+export const ofRows = new RegExp(`${ofWindows.source}|${ofGroups.source}`);
 
 /** Functions that return or process strings. */
 const ofTexts =
@@ -51,6 +53,10 @@ const judgesRows = /^(?:GROUP|ORDER|WHERE)$/;
 /** In SQL Server and Oracle, only a condition begins with one of these. The others have boolean values. */
 const ofConditions = /^(?:EXISTS|NOT|REGEXP_LIKE)$/;
 const beginsCondition = /^(?:!|AND|CHECK|ELSEIF|ELSIF|HAVING|IF|NOT|ON|OR|WHEN|WHERE|WHILE)$/;
+
+/** Functions whose results are compared with something. */
+const ofComparisons =
+    /^(?:ABS|CAST|CHARINDEX|CHAR_LENGTH|CONVERT|DATE|DATEDIFF|DATEPART|DATE_FORMAT|EXTRACT|IFNULL|INSTR|ISNULL|LEFT|LEN|LENGTH|LOCATE|LOWER|MONTH|NVL|PATINDEX|POSITION|STRPOS|SUBSTR|SUBSTRING|TO_CHAR|TRUNC|UPPER|YEAR)$/;
 
 /** PL/SQL has these, but its queries don't. */
 const ofHandlers = /^SQL(?:CODE|ERRM)$/;
@@ -149,6 +155,19 @@ function callsToGroup(before: readonly Word[]): Set<string> {
     return new Set(before.slice(select, group).flatMap(({ key }, at) => (before[select + at + 1]?.key === "(" ? key : [])));
 }
 
+/** In words: how many must be the same, and how far back they are searched. */
+const sameWords = 2;
+const farthestSame = 500;
+
+/** Returns the words that followed the last two before. People often repeat an expression, for example in GROUP BY. */
+export function repeatedBehind(before: readonly Word[]): Set<string> {
+    const recent = before.slice(-farthestSame);
+    const [second, last] = [recent.at(-2)?.key, recent.at(-1)?.key];
+    return new Set(
+        recent.flatMap(({ key }, at) => (at >= sameWords && recent[at - 1]!.key === last && recent[at - 2]!.key === second ? key : [])),
+    );
+}
+
 /** `IF OBJECT_ID('t') IS NOT NULL` */
 const findsObjects = /^(?:COL_LENGTH|DB_ID|OBJECT_ID)$/;
 
@@ -194,8 +213,10 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     const isJudged = judgesRows.test(clause);
     const isFree = compared === undefined && !isInCall;
     const grouped = clause === "GROUP" && isFree ? callsToGroup(before) : undefined;
+    const lastBlock = before.findLast(({ key }) => /^(?:CATCH|GO|PROC|PROCEDURE|TRY)$/.test(key))?.key;
     const isOdd = (name: string): boolean =>
         selected.has(name)
+        || (lastBlock !== "CATCH" && name.startsWith("ERROR_"))
         || (isDeep && ofRows.test(name))
         || (isInQuery && ofHandlers.test(name))
         || (!isCondition && !hasBooleans && ofConditions.test(name))
@@ -224,7 +245,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
         return {
             isOdd,
             isWanted: (name) =>
-                (isCondition && name === "REGEXP_LIKE")
+                (isCondition && (ofConditions.test(name) || ofComparisons.test(name)))
                 || (readsCatalog && ofCatalogs.test(name))
                 || (last?.key === "IF" && findsObjects.test(name))
                 || (isKeyWanted && ofKeys.test(name)),

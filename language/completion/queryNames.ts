@@ -225,6 +225,18 @@ export class QueryNames {
         return this.outputBetween(bracket + 1, last, bracket, (index) => !/^(?:ALL|DISTINCT|SELECT|[.,])$/.test(this.key(index - 1)));
     }
 
+    /** Whether a position is in the results, the HAVING or the order of a query with groups, and not in the arguments of a function. */
+    public isGroupedAt(offset: number): boolean {
+        const last = this.words.findLastIndex(({ start }) => start < offset);
+        const bracket = this.key(last) === "(" ? last : (this.outer[last] ?? -1);
+        const own = [...this.words.keys()].filter((index) => this.outer[index] === bracket);
+        const select = own.findLast((index) => index <= last && this.key(index) === "SELECT") ?? Infinity;
+        const clause = own.findLast((index) => index <= last && /^(?:SELECT|FROM|WHERE|GROUP|HAVING|ORDER)$/.test(this.key(index)));
+        const next = own.find((index) => index > last && (this.key(index) === "SELECT" || setOperators.has(this.key(index)))) ?? Infinity;
+        const isGroup = (index: number): boolean => select < index && index < next && this.key(index) === "GROUP";
+        return own.some(isGroup) && /^(?:SELECT|HAVING|ORDER)$/.test(this.key(clause ?? -1));
+    }
+
     private outputBetween(start: number, end: number, bracket: number, isWanted: (index: number) => boolean = () => true): Column[] {
         let index = start;
         while (index < end && !(this.outer[index] === bracket && this.key(index) === "SELECT")) {
