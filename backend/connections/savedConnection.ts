@@ -153,3 +153,10 @@ export interface Target {
     /** The fingerprint of an SSH server's key that the user has just approved. It is stored once the server has presented that key. */
     trustedHostKey?: string;
 }
+
+/**
+ * The same target for sessions that can't change anything. SQL Server has no such sessions. It may answer them from a replica instead, whose
+ * rows are older than the ones that were just saved.
+ */
+export const onlyReading = (target: Target): Target =>
+    target.connection.engine === "mssql" ? target : { ...target, connection: { ...target.connection, readOnly: true } };
