@@ -10,12 +10,19 @@ import { counted } from "../pieces/shownTimes.ts";
 
 const requests = backend.client<ResultsExportRequests>(RESULTS_EXPORT_CHANNELS);
 
-/** Writes all rows and the visible columns, as filtered and ordered, to a file in the user's downloads folder. */
-async function exportResult(entry: ResultEntry, name: string, extension: string, form: ExportForm): Promise<void> {
+/** Writes all rows and the visible columns except `without`, as filtered and ordered, to a file in the user's downloads folder. */
+async function exportResult(
+    entry: ResultEntry,
+    name: string,
+    extension: string,
+    form: ExportForm,
+    without: readonly number[] = [],
+): Promise<void> {
     try {
         await writeDownload(name, extension, async (file) => {
             const { shownRows, columns } = resultModel(entry);
-            const writing = requests.write(shownRows.id ?? entry.id, file, form, false, columns.order);
+            const written = columns.order.filter((column) => !without.includes(column));
+            const writing = requests.write(shownRows.id ?? entry.id, file, form, false, written);
             const shown = tellWork(`Writing ${file}`, () => writing.cancel());
             try {
                 const { rows, notes } = await writing.onPart(({ rows, of }) =>
@@ -39,7 +46,7 @@ async function exportResult(entry: ResultEntry, name: string, extension: string,
 /** Passes the rows to a function that writes them, and releases them afterwards. */
 type WithRows = (write: (entry: ResultEntry) => Promise<void>) => Promise<void>;
 
-async function exportStatements(withRows: WithRows, name: string): Promise<void> {
+async function exportStatements(withRows: WithRows, name: string, computed?: readonly number[]): Promise<void> {
     const answers = await askValues({
         title: "Which table do the statements insert into?",
         text: "Its name appears in them exactly as you write it.",
@@ -49,14 +56,17 @@ async function exportStatements(withRows: WithRows, name: string): Promise<void>
     });
     const table = answers?.get("table")?.trim();
     if (table) {
-        await exportRows(withRows, name, "sql", { form: "sql", table });
+        await exportRows(withRows, name, "sql", { form: "sql", table }, computed);
     }
 }
 
 /** For users who write 1,5, Excel reads numbers that way, too. */
 const decimalComma = (1.5).toLocaleString().includes(",");
 
-async function exportRows(withRows: WithRows, ...how: [name: string, extension: string, form: ExportForm]): Promise<void> {
+async function exportRows(
+    withRows: WithRows,
+    ...how: [name: string, extension: string, form: ExportForm, without?: readonly number[]]
+): Promise<void> {
     try {
         await withRows((entry) => exportResult(entry, ...how));
     } catch (error) {
@@ -66,10 +76,11 @@ async function exportRows(withRows: WithRows, ...how: [name: string, extension: 
     }
 }
 
-export const exportEntries = (withRows: WithRows, name: string): MenuEntries => [
+/** `computed` are the columns that a database fills itself, and so refuses in statements. */
+export const exportEntries = (withRows: WithRows, name: string, computed?: readonly number[]): MenuEntries => [
     { label: "CSV", run: () => void exportRows(withRows, name, "csv", { form: "csv", withNames: true }) },
     { label: "CSV for Excel", run: () => void exportRows(withRows, name, "csv", { form: "excelCsv", decimalComma }) },
     { label: "Excel workbook", run: () => void exportRows(withRows, name, "xlsx", { form: "xlsx" }) },
     { label: "JSON", run: () => void exportRows(withRows, name, "json", { form: "json" }) },
-    { label: "SQL statements…", run: () => void exportStatements(withRows, name) },
+    { label: "SQL statements…", run: () => void exportStatements(withRows, name, computed) },
 ];

@@ -101,6 +101,10 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
         { label: "Declare a relation…", icon: "relation", run: () => void declareRelation(id, state, model!) },
         ...removeRelationEntries(id, state, model!),
     ];
+    const exports = (): MenuEntries => {
+        const computed = model!.shape.columns.flatMap(({ fixed }, column) => (fixed === "computed" ? [column] : []));
+        return exportEntries((write) => withAllRows(id, model!, write), model!.place.name, computed);
+    };
     return (
         <div className="bar" data-region="bar" onMouseDown={returnKeys}>
             {connection && (
@@ -121,7 +125,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
                     <MenuButton entries={columnEntries} align="end">
                         <IconButton icon="column" label="Columns" />
                     </MenuButton>
-                    <MenuButton entries={() => exportEntries((write) => withAllRows(id, model, write), model.place.name)} align="end">
+                    <MenuButton entries={exports} align="end">
                         <IconButton icon="export" label="Export all matching rows" />
                     </MenuButton>
                     <MenuButton entries={moreEntries} align="end">

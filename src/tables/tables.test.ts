@@ -309,8 +309,15 @@ test("rows are read as the user scrolls, sorted and filtered by the server, and 
     expect(readFileSync(done.slice("2 rows in ".length), "utf8")).toBe("id,customer,total,note\r\n3,2,1.5,\r\n1,2,0.5,\r\n");
 
     // The user can declare relations that the database doesn't. In the meantime, the table has gained a column.
-    sql("alter table orders add column helper int; update orders set helper = 1");
+    sql("alter table orders add column helper int; alter table orders add column twice int as (id * 2); update orders set helper = 1");
     await press("F5");
+    await page.getByRole("columnheader", { name: "twice" }).waitFor();
+    await page.getByRole("button", { name: "Export all matching rows" }).click();
+    await page.getByRole("menuitem", { name: "SQL statements…" }).click();
+    await page.getByRole("button", { name: "Export", exact: true }).click();
+    const statements = await page.getByText(/^2 rows in .*sql$/).innerText();
+    // A database refuses values for the columns that it computes.
+    expect(readFileSync(statements.slice("2 rows in ".length), "utf8")).toContain("VALUES\n(3, 2, 1.5, NULL, 1),\n");
     await page.getByRole("columnheader", { name: "helper" }).click();
     await page.getByRole("button", { name: "More", exact: true }).click();
     await page.getByRole("menuitem", { name: "Declare a relation…" }).click();
