@@ -585,21 +585,22 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
     });
 
     test.runIf(engine === "mysql")("bit and geometry columns get the values that the file means", async () => {
-        await run("create table odd (flags bit(9), place geometry)");
-        const types = ["bit(9)", "geometry"].map((type, at) => ({
-            name: ["flags", "place"][at]!,
+        await run(`create table odd (flags bit(9), place geometry, fixed geometry ${onMysql ? "srid" : "ref_system_id="} 4326)`);
+        const types = ["bit(9)", "geometry", "geometry"].map((type, at) => ({
+            name: ["flags", "place", "fixed"][at]!,
             type: engineTypes.mysql.toCanonical(type),
         }));
         const rows = [
-            ["5", "POINT(1 2)"],
-            ["511", "SRID=4326;POINT(3 4)"],
-            [null, "POINT(x)"],
+            ["5", "POINT(1 2)", "POINT(5 6)"],
+            ["511", "SRID=4326;POINT(3 4)", null],
+            [null, "POINT(x)", null],
         ];
         const { rows: left } = await load("odd", types, sourceOf(rows));
         expect(left).toMatchObject([{ line: 4 }]);
-        expect(await run("select flags + 0, st_astext(place /*!80011 , 'axis-order=long-lat' */), st_srid(place) from odd")).toEqual([
-            ["5", "POINT(1 2)", "0"],
-            ["511", "POINT(3 4)", "4326"],
+        const [place, fixed] = ["place", "fixed"].map((column) => `st_astext(${column} /*!80011 , 'axis-order=long-lat' */)`);
+        expect(await run(`select flags + 0, ${place}, st_srid(place), ${fixed} from odd`)).toEqual([
+            ["5", "POINT(1 2)", "0", "POINT(5 6)"],
+            ["511", "POINT(3 4)", "4326", null],
         ]);
     });
 

@@ -25,9 +25,10 @@ import {
  */
 const strictly = "set session sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,NO_ENGINE_SUBSTITUTION'";
 
-const computedColumns = `
-    select column_name from information_schema.columns
-    where table_schema = database() and table_name = ? and generation_expression <> ''`;
+/** Computed columns, and MySQL's columns that accept shapes of only one SRID. */
+const specialColumns = `
+    select column_name, generation_expression <> '' /*!80011 , srs_id */ from information_schema.columns
+    where table_schema = database() and table_name = ? and (generation_expression <> '' /*!80011 or srs_id is not null */)`;
 
 /** Texts such as ORD-17 don't say how far a sequence is. */
 const sequences = `
@@ -68,8 +69,8 @@ const quoted = (text: string): string => quotedText("mysql", text);
  * Converts well-known text, with or without an SRID. Some servers store NULL for invalid shapes, but they all refuse the plain text. Since
  * version 8, MySQL would expect the latitude first.
  */
-function shape(value: string): string {
-    const [, system, text = value] = /^SRID=(\d+);([^]*)$/i.exec(value) ?? [];
+function shape(value: string, srid = ""): string {
+    const [, system = srid, text = value] = /^SRID=(\d+);([^]*)$/i.exec(value) ?? [];
     return `ifnull(st_geomfromtext(${quoted(text)}${system ? `, ${system} /*!80011 , 'axis-order=long-lat' */` : ""}), ${quoted(value)})`;
 }
 
@@ -77,7 +78,7 @@ function shape(value: string): string {
  * How a column's values are written in a statement. Numbers with a fraction are written as texts, so that they keep all their digits in any
  * column.
  */
-function literalOf({ type }: ImportColumn): (value: string) => string {
+function literalOf({ type }: ImportColumn, srid?: string): (value: string) => string {
     switch (type.kind) {
         case "boolean":
             return (value) => (value === "true" ? "1" : value === "false" ? "0" : quoted(value));
@@ -85,7 +86,7 @@ function literalOf({ type }: ImportColumn): (value: string) => string {
             // A bit column would read a text as bytes.
             return (value) => (/^-?\d+$/.test(value) ? value : quoted(value));
         case "spatial":
-            return shape;
+            return (value) => shape(value, srid);
         case "binary":
             return (value) => (/^[\da-f]*$/i.test(value) ? `X'${value}'` : quoted(value));
         case "timestamp":
@@ -123,13 +124,15 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         }
         transaction.lastingRows = isTransactional ? undefined : 0;
         const refersToItself = (await ask({ text: ownKeys, parameters: [target.table] })).length > 0;
-        const computed = new Set((await ask({ text: computedColumns, parameters: [target.table] })).map(([name]) => name));
+        const special = (await ask({ text: specialColumns, parameters: [target.table] })) as [string, string, (string | null)?][];
+        const computed = new Set(special.flatMap(([name, isComputed]) => (isComputed === "1" ? [name] : [])));
+        const srids = new Map(special.map(([name, , srid]) => [name, srid ?? undefined]));
         const columnsOfKey = new Map<string, string[]>();
         for (const [key, column] of (await ask({ text: uniqueKeys, parameters: [target.table] })) as [string, string][]) {
             columnsOfKey.set(key, [...(columnsOfKey.get(key) ?? []), column]);
         }
         const given = columns.flatMap((column, at) =>
-            computed.has(column.name) ? [] : { name: column.name, at, literal: literalOf(column) },
+            computed.has(column.name) ? [] : { name: column.name, at, literal: literalOf(column, srids.get(column.name)) },
         );
         const names = new Set(given.map(({ name }) => name));
         const insert = `insert into ${transaction.path} (${given.map(({ name }) => nameInSql("mysql", name)).join(", ")}) values `;
