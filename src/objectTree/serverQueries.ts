@@ -34,9 +34,12 @@ export const serverQueries: Record<ServerList, Partial<Record<EngineId, string |
             where table_schema in ('information_schema', 'performance_schema', 'mysql', 'sys') order by table_schema, table_name`,
         // These are the public synonyms; the views themselves have other names.
         oracle: "select 'view', '', table_name from dictionary order by table_name",
+        // The tables of extensions come first, since users change the rows of some.
         pgsql: `select case c.relkind when 'r' then 'table' else 'view' end, n.nspname, c.relname
             from pg_class c join pg_namespace n on n.oid = c.relnamespace
-            where n.nspname in ('pg_catalog', 'information_schema') and c.relkind in ('r', 'v') order by n.nspname, c.relname`,
+            left join pg_depend e on e.classid = 'pg_class'::regclass and e.objid = c.oid and e.deptype = 'e'
+            where (n.nspname in ('pg_catalog', 'information_schema') or e.objid is not null) and c.relkind in ('r', 'v')
+            order by e.objid is null, n.nspname, c.relname`,
         sqlite: String.raw`select 'table', '', name from pragma_table_list where schema = 'main' and name like 'sqlite\_%' escape '\' order by name`,
     },
 };
