@@ -130,9 +130,8 @@ export const figures: Partial<Record<EngineId, Partial<Record<FigureId, Figure>>
         sessions,
         waits: {
             ...waits,
-            series: { lockWaits: "for a row", diskWaits: "for the disk" },
             explanation:
-                "Sessions that are waiting at this moment for a row that another one has locked, and reads and writes that the disk hasn't answered yet.",
+                "Sessions that are waiting at this moment for a row or table that another one has locked, and reads and writes that the disk hasn't answered yet.",
         },
         transfer,
         memory,

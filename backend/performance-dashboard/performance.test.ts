@@ -3,8 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, expect, test } from "vitest";
 import { dialects } from "../../grammars/dialects.ts";
-import { databaseServer } from "../../tools/databaseServers.ts";
+import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { startMariadb } from "../../tools/mariadb.ts";
+import { startMysql } from "../../tools/mysql.ts";
 import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import { onWindows } from "../../tools/systems.ts";
@@ -23,7 +24,7 @@ const postgresql = await databaseServer("postgresql", "performance");
 const folder = mkdtempSync(join(tmpdir(), "pelquin-performance-"));
 const mariadbFolder = mkdtempSync(join(tmpdir(), "pelquin-performance-mariadb-"));
 // The server that all tests share doesn't record statements.
-const mariadb = await startMariadb(mariadbFolder, "--performance-schema=on");
+const mariadb = await (onMysql ? startMysql : startMariadb)(mariadbFolder, "--performance-schema=on", "--event-scheduler=on");
 
 const host = { host: "127.0.0.1", tls: "off" } as const;
 const connections: Record<string, Partial<SavedConnection>> = {
@@ -208,7 +209,9 @@ test.runIf(postgresql)("everyone watching is notified when the connection is los
 test.runIf(mariadb)("MariaDB is read while others wait for locks, with the figures that the login may see", async () => {
     await block("mysql");
     const root = follow("mysql", mysqlPerformance);
-    await expect.poll(() => root.latest("lockWaits")).toBe(1);
+    // One session waits for a row, and one for a table.
+    await expect.poll(() => root.latest("lockWaits")).toBe(2);
+    await expect.poll(() => root.latest("running")).toBe(2);
     await expect.poll(() => root.latest("statements")).toBeGreaterThan(0);
     await expect
         .poll(() => root.seen.dearest?.everSince?.statements.map(({ text }) => text))

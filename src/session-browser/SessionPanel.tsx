@@ -36,7 +36,7 @@ function Locks({ details }: { details: SessionDetails | undefined }): ReactNode 
                     {locks.map(({ object, held, isWaiting }) => (
                         <div key={`${object} ${held} ${isWaiting}`}>
                             <dt>{object}</dt>
-                            <dd>{isWaiting ? `waiting for ${held}` : held}</dd>
+                            <dd>{isWaiting ? `${held}, not granted yet` : held}</dd>
                         </div>
                     ))}
                 </dl>

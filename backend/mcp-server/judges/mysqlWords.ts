@@ -25,15 +25,15 @@ export const computing = words(`
     column_list compress concat concat_ws connection_id conv convert convert_tz cos cot count crc32 crc32c cume_dist curdate current_date
     current_role current_time current_timestamp current_user curtime database date datediff date_add date_format date_sub day dayname dayofmonth
     dayofweek dayofyear default degrees dense_rank elt exp export_set extract extractvalue field find_in_set first_value floor format format_bytes
-    format_pico_time found_rows from_base64 from_days from_unixtime get_format greatest group_concat grouping hex hour if ifnull inet6_aton
+    format_pico_time found_rows from_base64 from_days from_unixtime get_format greatest group_concat grouping hex hour icu_version if ifnull inet6_aton
     inet6_ntoa inet_aton inet_ntoa insert instr interval is_uuid isnull lag last_day last_insert_id last_value lastval lcase lead least left length
     lengthb ln localtime localtimestamp locate log log10 log2 lower lpad ltrim makedate maketime make_set max md5 median microsecond mid min
     minute mod month monthname name_const natural_sort_key now nth_value ntile nullif nvl nvl2 oct octet_length ord percentile_cont
-    percentile_disc percent_rank period_add period_diff pi position pow power quarter quote radians rand random_bytes rank regexp_instr
+    percentile_disc percent_rank period_add period_diff pi position pow power ps_current_thread_id ps_thread_id quarter quote radians rand random_bytes rank regexp_instr
     regexp_like regexp_replace regexp_substr repeat replace reverse right round row_count row_number rpad rtrim schema second sec_to_time
-    session_user sformat sha sha1 sha2 sign sin sleep soundex space sqrt std stddev stddev_pop stddev_samp strcmp str_to_date subdate substr
+    session_user sformat sha sha1 sha2 sign sin sleep soundex space sqrt statement_digest statement_digest_text std stddev stddev_pop stddev_samp strcmp str_to_date subdate substr
     substring substring_index subtime sum sysdate system_user sys_guid tan time timediff timestamp timestampadd timestampdiff time_format
-    time_to_sec to_base64 to_char to_days to_seconds trim trunc truncate ucase uncompress uncompressed_length unhex unix_timestamp updatexml upper
+    time_to_sec to_base64 to_char to_days to_seconds to_vector trim trunc truncate ucase uncompress uncompressed_length unhex unix_timestamp updatexml upper
     user utc_date utc_time utc_timestamp uuid uuid_short uuid_to_bin uuid_v4 uuid_v7 values variance var_pop var_samp version week weekday
     weekofyear weight_string year yearweek is_ipv4 is_ipv4_compat is_ipv4_mapped is_ipv6 point linestring polygon multipoint multilinestring multipolygon geometrycollection geomcollection
     json_array json_arrayagg json_array_append json_array_insert json_array_intersect json_compact json_contains json_contains_path json_depth

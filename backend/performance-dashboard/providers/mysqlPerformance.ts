@@ -5,6 +5,7 @@ import type { StatementError } from "../../sessions/backendSession.ts";
 import {
     namedRows,
     numberOf,
+    oneRow,
     percentOf,
     rowsOf,
     type PerformanceProvider,
@@ -27,17 +28,30 @@ const names = [
     "Innodb_os_log_written",
 ];
 
-const status: Question = {
+/**
+ * The server's own figures don't include waits for tables, and count the event scheduler and replicas as running, even if those are only
+ * waiting.
+ */
+const processes = (list: string): string => `
+    select sum(info is null and command <> 'Sleep' and state like '%waiting%') as idle, sum(state regexp '^waiting for .*lock$|^user lock') as tableWaits
+    from ${list}`;
+
+/** `list` is the table with the sessions. */
+const status = (list: string): Question => ({
     figures: ["processor", "sessions", "waits", "transfer", "memory", "statements", "log"],
-    ask: namedRows(`show global status where variable_name in (${names.map((name) => `'${name}'`).join(", ")})`),
+    ask: async (ask) => ({
+        ...(await namedRows(`show global status where variable_name in (${names.map((name) => `'${name}'`).join(", ")})`)(ask)),
+        ...(await oneRow(processes(list))(ask)),
+    }),
     values({ now, rate }) {
         const missed = rate("Innodb_buffer_pool_reads");
         const wanted = rate("Innodb_buffer_pool_read_requests");
-        const own = (name: string): number => Math.max(0, (now(name) ?? Number.NaN) - 1);
+        const others = (name: string, idle = 0): number => Math.max(0, (now(name) ?? Number.NaN) - 1 - idle);
+        const rowWaits = now("Innodb_row_lock_current_waits");
         return {
-            connections: own("Threads_connected"),
-            running: own("Threads_running"),
-            lockWaits: now("Innodb_row_lock_current_waits"),
+            connections: others("Threads_connected"),
+            running: others("Threads_running", now("idle")),
+            lockWaits: rowWaits === undefined ? undefined : rowWaits + (now("tableWaits") ?? 0),
             diskWaits: (now("Innodb_data_pending_reads") ?? 0) + (now("Innodb_data_pending_writes") ?? 0),
             statements: rate("Questions"),
             bytesRead: rate("Innodb_data_read"),
@@ -46,7 +60,7 @@ const status: Question = {
             logBytes: rate("Innodb_os_log_written"),
         };
     },
-};
+});
 
 /** The statement has had two names, and its column three. */
 const replica = (statement: string): Question => ({
@@ -144,7 +158,10 @@ export const mysqlPerformance: PerformanceProvider = {
         return {
             server: { startedAt, ...(mostSessions !== undefined && { mostSessions }) },
             clock,
-            questions: { status, replica: replica(isNewName ? "show replica status" : "show slave status") },
+            questions: {
+                status: status(!isMariadb && isNewName ? "performance_schema.processlist" : "information_schema.processlist"),
+                replica: replica(isNewName ? "show replica status" : "show slave status"),
+            },
             ...(hasSchema === 1 && { statements: statementSource(startedAt, !isMariadb && version >= 80_000) }),
             sizes,
             problems: hasSchema === 1 ? {} : { dearest: isOff },

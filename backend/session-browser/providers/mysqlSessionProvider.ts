@@ -38,7 +38,10 @@ const oldNearestWaits = nearestWaits("information_schema.innodb_lock_waits", {
     held: "blocking_lock_id",
 });
 
-const sessionColumns = "id user host database command seconds state statement program isReader transactionSeconds changedRows";
+const sessionColumns = "id user host database command isIdle seconds state statement program isReader transactionSeconds changedRows";
+
+/** Replicas and programs that read the binary log have no statement, and wait most of the time. */
+const idle = (info: string, state: string): string => `${info} is null and ${state} like '%waiting%'`;
 
 const queries = {
     about: catalogQuery("at login version hasFigures", "select unix_timestamp(now(6)), current_user(), version(), @@performance_schema"),
@@ -55,19 +58,20 @@ const queries = {
     threads: (seesAll: boolean) =>
         catalogQuery(
             sessionColumns,
-            `select t.processlist_id, t.processlist_user, t.processlist_host, t.processlist_db, t.processlist_command, t.processlist_time,
+            `select t.processlist_id, t.processlist_user, t.processlist_host, t.processlist_db, t.processlist_command,
+                ${idle("t.processlist_info", "t.processlist_state")}, t.processlist_time,
                 ${stateOf("t.processlist_state", seesAll)}, left(coalesce(t.processlist_info, s.sql_text), ${shownStatement}), a.attr_value,
                 t.processlist_id = connection_id(), ${seesAll ? transactionColumns : "null, null"}
             from performance_schema.threads t
             left join performance_schema.events_statements_current s on s.thread_id = t.thread_id and s.nesting_event_level = 0
             left join performance_schema.session_connect_attrs a on a.processlist_id = t.processlist_id and a.attr_name = 'program_name'
             ${seesAll ? transactions("t.processlist_id") : ""}
-            where t.processlist_id is not null and t.processlist_command <> 'Daemon' order by t.processlist_id`,
+            where t.processlist_id is not null and t.processlist_command <> 'Daemon' and t.name <> 'thread/sql/event_scheduler' order by t.processlist_id`,
         ),
     processes: (seesAll: boolean) =>
         catalogQuery(
             sessionColumns,
-            `select p.id, p.user, p.host, p.db, p.command, p.time, ${stateOf("p.state", seesAll)}, left(p.info, ${shownStatement}), null, p.id = connection_id(),
+            `select p.id, p.user, p.host, p.db, p.command, ${idle("p.info", "p.state")}, p.time, ${stateOf("p.state", seesAll)}, left(p.info, ${shownStatement}), null, p.id = connection_id(),
                 ${seesAll ? transactionColumns : "null, null"}
             from information_schema.processlist p ${seesAll ? transactions("p.id") : ""} where p.command <> 'Daemon' order by p.id`,
         ),
@@ -383,7 +387,7 @@ export const mysqlSessionProvider: SessionProvider = {
                 host: host.replace(/:\d+$/, ""),
                 database,
                 statement,
-                does: waitsForLock ? "waits" : row.command === "Sleep" && state !== rollingBack ? "sleeps" : "runs",
+                does: waitsForLock ? "waits" : (row.command === "Sleep" || row.isIdle === "1") && state !== rollingBack ? "sleeps" : "runs",
                 seconds: secondsIn(row.seconds),
                 transactionSeconds: secondsIn(row.transactionSeconds),
                 changedRows: secondsIn(row.changedRows),
@@ -437,6 +441,8 @@ export const mysqlSessionProvider: SessionProvider = {
         };
     },
     async plan(ask, { id }) {
+        // Since version 9, MySQL's default form leaves out most changes. Other servers don't have this setting.
+        await ask({ text: "set explain_json_format_version = 1" }).catch(() => {});
         const [[plan] = []] = await ask({ text: `explain format=json for connection ${Number(id)}` });
         return plan === undefined || plan === null ? undefined : String(plan);
     },

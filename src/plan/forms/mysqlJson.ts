@@ -189,8 +189,13 @@ const treeKinds: [begins: RegExp, kind: OperatorKind][] = [
 function wordsOf(operation: string): Pick<ToldOperator, "kind" | "on" | "index" | "name"> {
     const [, table] = /\bon ((?:`[^`]+`|<[^>]+>|[^\s()]+))/.exec(operation) ?? [];
     const [, index] = /\busing ([^\s()]+)/.exec(operation) ?? [];
-    const [, rest] = /^(?:Sort|Filter|Limit|[^(:]*join)[^:(]*[:(]\s*(.*?)\)?$/is.exec(operation) ?? [];
-    return { kind: treeKinds.find(([begins]) => begins.test(operation))?.[1], on: table ?? rest, index: table && index, name: operation };
+    const [, rest, condition] = /^(?:(?:Sort|Filter|Limit)[^:]*:\s*(.*)|[^(:]*join[^(]*\((.*?)\)(?:, extra .*)?)$/is.exec(operation) ?? [];
+    return {
+        kind: treeKinds.find(([begins]) => begins.test(operation))?.[1],
+        on: table ?? rest ?? condition,
+        index: table && index,
+        name: operation,
+    };
 }
 
 function treeOperator(node: JsonObject, depth: number): ToldOperator {
@@ -214,7 +219,7 @@ function treeOperator(node: JsonObject, depth: number): ToldOperator {
 
 export function readMysqlTree(document: JsonObject): ToldPlan {
     const root = foldParts(treeOperator(isObject(document.query_plan) ? document.query_plan : document, 0));
-    return { root, text: textOf(document.query), isReal: root.runs !== undefined, costPerRun: true };
+    return { root, isReal: root.runs !== undefined, costPerRun: true, details: [["As the server reads it", document.query]] };
 }
 
 const figure = String.raw`([\d.e+-]+)`;
