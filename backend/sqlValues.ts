@@ -69,6 +69,9 @@ const mssqlText = (text: string): string =>
         ? `cast(${binaryValueSql("mssql", Buffer.from(text, "utf16le"))} as nvarchar(max))`
         : withoutReturns(text, "nchar", (part) => textInSql("mssql", part));
 
+/** SQL Server refuses an XML text that claims to have another encoding than its own, as most documents from files do. */
+export const withoutEncoding = (xml: string): string => xml.replace(/^(\s*<\?xml\b[^>]*?)\s+encoding\s*=\s*(?:"[^"]*"|'[^']*')/i, "$1");
+
 /** Oracle's shapes arrive as the constructor call that creates them. Oracle doesn't convert a text to a shape. */
 const isOracleShape = (text: string): boolean =>
     text.startsWith("MDSYS.SDO_GEOMETRY(") && /^[(), ]+$/.test(text.replaceAll(/MDSYS\.SDO_\w+|NULL|-?[\d.]+(?:E[-+]?\d+)?/gi, ""));
@@ -109,7 +112,7 @@ export function valueSql(engine: EngineId, { kind, type = "" }: Pick<ResultColum
             return engine === "oracle" && isOracleShape(value) ? value : textInSql(engine, value);
         default:
             return engine === "mssql"
-                ? mssqlText(value)
+                ? mssqlText(kind === "xml" ? withoutEncoding(value) : value)
                 : isNationalText(engine, type, value)
                   ? nationalInSql(value)
                   : textInSql(engine, value);

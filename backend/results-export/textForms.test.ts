@@ -99,6 +99,9 @@ test("values are written so that each engine reads them correctly", () => {
         "INSERT INTO t ([a]]b`c], [d], [e]) VALUES\n('2024-03-01T10:00:00.123', N'it''s Ω', 1);\n",
     );
     expect(valueSql("mssql", { kind: "number", type: "float" }, "0.30000000000000004")).toBe("0.30000000000000004e0");
+    expect(valueSql("mssql", { kind: "xml" }, '<?xml version="1.0" encoding="UTF-8"?><a encoding="b"/>')).toBe(
+        `N'<?xml version="1.0"?><a encoding="b"/>'`,
+    );
     expect(valueSql("mssql", { kind: "timestamp", type: "datetime" }, "2024-03-01 10:00:00.0000000")).toBe(
         "cast(cast('2024-03-01T10:00:00.0000000' as datetime2) as datetime)",
     );

@@ -5,7 +5,7 @@ import { hasLetters } from "../codePages.ts";
 import { withZeroDates } from "../mysqlQueries.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
-import { booleanSql, isNationalText, isSqliteNumber, isTooExact, valueSql } from "../sqlValues.ts";
+import { booleanSql, isNationalText, isSqliteNumber, isTooExact, valueSql, withoutEncoding } from "../sqlValues.ts";
 import { refuseComma, refuseOtherNumber, refuseUnclearTime } from "./refusedValues.ts";
 import type { Placing, QueryParts, StandIn, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
@@ -299,7 +299,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             }
             refuseOtherNumber(column, value);
             refuseUnclearTime(column, value);
-            const parameter = `@p${numberOf(values, value)}`;
+            const parameter = `@p${numberOf(values, kind === "xml" ? withoutEncoding(value) : value)}`;
             // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
             const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");
             // Without its letters, the text would match others.

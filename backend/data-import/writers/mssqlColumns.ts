@@ -80,6 +80,9 @@ export function conversionOf(text: string, facts: ColumnFacts): Conversion {
             const tooLong = { condition: `LEN(${text}) > ${2 * Number(length)}`, why: `More than ${length} bytes` };
             return { value: bytes.value, problems: [...bytes.problems, ...(isLimited ? [tooLong] : [])] };
         }
+        case "xml":
+            // The server refuses a text that claims to have another encoding than its own.
+            return converted(`REPLACE(${text} COLLATE Latin1_General_CI_AS, N' encoding="utf-8"', N'')`, type);
         case "sql_variant":
             return { value: `CONVERT(nvarchar(4000), ${text})`, problems: [] };
         case "geometry":
