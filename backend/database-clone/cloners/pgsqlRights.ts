@@ -1,14 +1,18 @@
 import type { AskRows } from "../../catalogQuery.ts";
 import { tryEach, type Side } from "./cloner.ts";
 
+/** Leaves out objects whose rights come with their extension. */
+const isGiven = (catalog: string, rights: string): string =>
+    `${rights} is distinct from (select initprivs from pg_init_privs i where i.classoid = '${catalog}'::regclass and i.objoid = ${catalog}.oid and i.objsubid = 0)`;
+
 /** The owner's rights come with the object. A `g.grantee` of 0 means PUBLIC. */
 const grants = `
     with objects as (
         select 'schema' as kind, quote_ident(nspname) as path, nspacl as acl, nspowner as owner from pg_namespace
             where nspname !~ '^pg_' and nspname <> 'information_schema'
         union all select case relkind when 'S' then 'sequence' else 'table' end, oid::regclass::text, relacl, relowner from pg_class
-            where relkind in ('r', 'p', 'v', 'm', 'f', 'S') and oid >= 16384
-        union all select 'routine', oid::regprocedure::text, proacl, proowner from pg_proc where oid >= 16384
+            where relkind in ('r', 'p', 'v', 'm', 'f', 'S') and oid >= 16384 and ${isGiven("pg_class", "relacl")}
+        union all select 'routine', oid::regprocedure::text, proacl, proowner from pg_proc where oid >= 16384 and ${isGiven("pg_proc", "proacl")}
         union all select 'type', oid::regtype::text, typacl, typowner from pg_type where oid >= 16384 and typacl is not null
     ), columns as (
         select a.attrelid::regclass::text as path, quote_ident(a.attname) as name, a.attacl as acl, c.relowner as owner
@@ -25,7 +29,7 @@ const grants = `
 /** Objects on which PUBLIC no longer has its default rights. */
 const revokes = `
     select format('REVOKE ALL ON ROUTINE %s FROM PUBLIC', oid::regprocedure) from pg_proc
-    where oid >= 16384 and proacl is not null and not exists (select from aclexplode(proacl) g where g.grantee = 0)`;
+    where oid >= 16384 and proacl is not null and ${isGiven("pg_proc", "proacl")} and not exists (select from aclexplode(proacl) g where g.grantee = 0)`;
 
 /** The login that created the copy owns it, unless the original has another owner. Parts of a table get the table's owner. */
 const owners = `
