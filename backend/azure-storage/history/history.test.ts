@@ -42,27 +42,31 @@ async function openAccount(account: "shopfiles" | "shopbackup", hasVersions: boo
         return contents;
     }
     const textOf = async (path: string): Promise<string> => (await container.getBlobClient(path).downloadToBuffer()).toString();
-    /** Returns what can be restored after a folder was deleted, while another file in it was only replaced. */
-    async function deletedTree(): Promise<string[]> {
-        for (const path of ["tree/a.csv", "tree/deep/b.csv", "tree/there.csv", "tree/there.csv"]) {
+    /** Deletes a folder, in which another file was only replaced, and restores it. Returns what was restored. */
+    async function restoredTree(): Promise<string[]> {
+        for (const path of ["tree/a.csv", "tree/empty/", "tree/there.csv", "tree/there.csv"]) {
             await container.getBlockBlobClient(path).upload(path, path.length);
         }
         await container.deleteBlob("tree/a.csv");
-        await container.deleteBlob("tree/deep/b.csv");
+        await container.deleteBlob("tree/empty/");
         const found: string[] = [];
         await handlers.deletedIn.lasting(
             call((paths) => found.push(...paths)),
             holder,
             "tree/",
         );
+        for (const path of found) {
+            await handlers.bringBack.lasting(call(), holder, path);
+            expect(await textOf(path)).toBe(path);
+        }
         return found;
     }
     afterAll(history.end);
-    return { container, holder, handlers, contentsOf, textOf, deletedTree };
+    return { container, holder, handlers, contentsOf, textOf, restoredTree };
 }
 
 describe("an account that keeps versions", async () => {
-    const { container, holder, handlers, contentsOf, textOf, deletedTree } = await openAccount("shopfiles", true);
+    const { container, holder, handlers, contentsOf, textOf, restoredTree } = await openAccount("shopfiles", true);
 
     test("a file's history contains only its own versions, snapshots and deleted contents, whatever its name", async () => {
         const path = "2026/price list & 100% <Süd>?#.csv";
@@ -116,12 +120,12 @@ describe("an account that keeps versions", async () => {
         expect(await textOf("gone.csv")).toBe("four");
         const nothing = await Promise.resolve(handlers.bringBack.lasting(call(), holder, "never.csv")).catch(serviceError);
         expect(nothing).toMatchObject({ category: "missing" });
-        expect(await deletedTree()).toEqual(["tree/a.csv", "tree/deep/b.csv"]);
+        expect(await restoredTree()).toEqual(["tree/a.csv", "tree/empty/"]);
     });
 });
 
 describe("an account without versions", async () => {
-    const { container, holder, handlers, contentsOf, textOf, deletedTree } = await openAccount("shopbackup", false);
+    const { container, holder, handlers, contentsOf, textOf, restoredTree } = await openAccount("shopbackup", false);
 
     test("a snapshot becomes the current content with its tags, and the replaced content becomes another snapshot", async () => {
         const blob = container.getBlockBlobClient("promoted.csv");
@@ -144,7 +148,7 @@ describe("an account without versions", async () => {
         await handlers.bringBack.lasting(call(), holder, "gone.csv");
         expect(await textOf("gone.csv")).toBe("one");
         expect((await contentsOf("gone.csv")).map(({ deleted }) => deleted)).toEqual([undefined, undefined]);
-        expect(await deletedTree()).toEqual(["tree/a.csv", "tree/deep/b.csv"]);
+        expect(await restoredTree()).toEqual(["tree/a.csv", "tree/empty/"]);
     });
 
     test("a policy that someone else has changed isn't overwritten", async () => {

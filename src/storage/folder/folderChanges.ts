@@ -10,6 +10,7 @@ import {
     type StorageItem,
 } from "../../../backend/azure-storage/storageItems.ts";
 import { Cancelled, wasCancelled } from "../../../desktop/cancelled.ts";
+import type { Failure } from "../../../desktop/requests.ts";
 import { sizeText } from "../../files/fileFacts.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell, tellWork } from "../../pieces/toasts.tsx";
@@ -190,6 +191,7 @@ export const bringBackItems = ({ holder }: FolderPlace, chosen: readonly Storage
             return;
         }
         let isCancelled = false;
+        let failure: Error | undefined;
         let done = 0;
         const shown = tellWork(`Restoring ${title}`, () => (isCancelled = true));
         try {
@@ -199,12 +201,24 @@ export const bringBackItems = ({ holder }: FolderPlace, chosen: readonly Storage
                     if (isCancelled) {
                         throw new Cancelled();
                     }
-                    await historyRequests.bringBack(holder, path);
-                    done++;
+                    try {
+                        await historyRequests.bringBack(holder, path);
+                        done++;
+                    } catch (error) {
+                        // Archived files, for example, can't be restored, but the others can.
+                        const { category = "", message } = error as Failure;
+                        if (!["conflict", "missing"].includes(category)) {
+                            throw error;
+                        }
+                        failure ??= new Error(`${nameOf(path)}: ${message}`, { cause: error });
+                    }
                     shown.update(`Restoring ${title}: ${done.toLocaleString("en")} so far`, done / items.length);
                 },
                 restoredAtOnce,
             );
+            if (failure) {
+                throw failure;
+            }
             tell(`${title} ${chosen.length === 1 ? "is" : "are"} back.`);
         } catch (error) {
             throw withPart(error, done, items.length, "restored");

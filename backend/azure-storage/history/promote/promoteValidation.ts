@@ -1,5 +1,5 @@
 import { storageError, type StorageError } from "../../storageErrors.ts";
-import { isFolder, type StorageHolder } from "../../storageItems.ts";
+import type { StorageHolder } from "../../storageItems.ts";
 import type { ContentName } from "../historyPort.ts";
 
 /** Requests that a file gets one of its older contents. */
@@ -12,12 +12,9 @@ export interface PromoteRequest {
 }
 
 /** Returns why a request is invalid, without asking the service. */
-export function promoteProblem({ holder, path, content: { version, snapshot } }: PromoteRequest): StorageError | undefined {
+export function promoteProblem({ holder, content: { version, snapshot } }: PromoteRequest): StorageError | undefined {
     if (holder.kind === "share") {
         return storageError("unsupported", "Files in shares don't have their own versions and snapshots.");
-    }
-    if (isFolder(path)) {
-        return storageError("unsupported", "Only files have older contents. Choose a file.");
     }
     if ((version === undefined) === (snapshot === undefined)) {
         return storageError("unsupported", "Choose one version or one snapshot: the file already has its current content.");
