@@ -122,6 +122,8 @@ function ownAnswer(batch: string): Buffer | undefined {
 }
 
 const kinds = { batch: 1, procedure: 3, attention: 6, bulk: 7, login: 0x10, preLogin: 0x12 };
+/** The place of a byte in a login, and the bit that announces that the session only reads. */
+const [typeFlags, announcesReading] = [26, 0x20];
 const answerKind = 4;
 const headerSize = 8;
 
@@ -193,8 +195,8 @@ interface ServerOptions {
     onBulkRows?: (rows: (string | null)[][]) => void;
     /** The files with the certificate and its key. Without them, the server reports that it has no TLS. */
     proof?: { certificate: string; key: string };
-    /** Refuses every login with this answer. */
-    refusal?: Buffer;
+    /** Returns the answer to logins that are refused. `onlyReads` is what the client announces. */
+    refuses?: (onlyReads: boolean) => Buffer | undefined;
 }
 
 /** During the handshake, TLS is sent inside packets; after it, packets are sent inside TLS. */
@@ -223,7 +225,7 @@ function secure(
 
 export async function startScriptedSqlServer(
     script: Script,
-    { proof, refusal, onBulkRows }: ServerOptions = {},
+    { proof, refuses, onBulkRows }: ServerOptions = {},
 ): Promise<ScriptedSqlServer> {
     const sockets = new Set<Socket>();
     const server = createServer((socket) => {
@@ -252,7 +254,7 @@ export async function startScriptedSqlServer(
                     }
                     break;
                 case kinds.login:
-                    conversation.send(refusal ?? loginDone);
+                    conversation.send(refuses?.((content[typeFlags]! & announcesReading) > 0) ?? loginDone);
                     break;
                 case kinds.attention:
                     if (!isAnswered) {

@@ -159,6 +159,7 @@ const readers = {
     timeZone: fitting(/^[\w+:/-]{1,64}$/, "the name or the offset of a time zone"),
     production: yesOrNo,
     readOnly: yesOrNo,
+    usesReplica: yesOrNo,
 } as const satisfies Record<Exclude<keyof SavedConnection, keyof AssistantSettings>, Reader>;
 
 /**

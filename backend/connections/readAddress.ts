@@ -93,6 +93,7 @@ function addressOf(engine: EngineId, settings: Settings): Address {
             serverName: certificate?.startsWith("*.") && server.host?.endsWith(certificate.slice(1)) ? undefined : certificate,
             timeZone: engine === "mssql" ? undefined : valueOf(settings, "timeZone"),
             readOnly: isOn(valueOf(settings, "readOnly")) || undefined,
+            usesReplica: isOn(settings.get("applicationintent")) || undefined,
         }),
         secrets: password ? { password } : {},
         ...(leftOut.length > 0 && { leftOut }),

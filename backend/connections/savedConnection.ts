@@ -45,6 +45,8 @@ export interface SavedConnection {
     /** Whether the connection is highlighted as a production server wherever it is shown. */
     production?: boolean;
     readOnly?: boolean;
+    /** For SQL Server: whether a read-only connection may lead to a replica, which has other sessions and may have older rows. */
+    usesReplica?: boolean;
     /** What the assistant may do with the connection; nothing by default. */
     assistant?: AssistantAccess;
     /** A read-only login that the assistant uses for reading instead of `user`. */
@@ -153,10 +155,3 @@ export interface Target {
     /** The fingerprint of an SSH server's key that the user has just approved. It is stored once the server has presented that key. */
     trustedHostKey?: string;
 }
-
-/**
- * The same target for sessions that can't change anything. SQL Server has no such sessions. It may answer them from a replica instead, whose
- * rows are older than the ones that were just saved.
- */
-export const onlyReading = (target: Target): Target =>
-    target.connection.engine === "mssql" ? target : { ...target, connection: { ...target.connection, readOnly: true } };

@@ -1,5 +1,5 @@
 import { createTurns } from "../../desktop/turns.ts";
-import { onlyReading, type Target } from "../connections/savedConnection.ts";
+import type { Target } from "../connections/savedConnection.ts";
 import { openExactSession } from "../exactSession.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
@@ -35,13 +35,14 @@ export default job(async ({ targets, pairs, options }: CompareOrder, send: (repo
     const sessions: EngineSession[] = [];
     signal.addEventListener("abort", () => sessions.forEach((session) => session.cancel()));
     const open = async (side: SideName): Promise<OpenedSide> => {
+        const { connection, ...target } = targets[side];
         let isLost = false;
         // Read-only, so that nothing that a query calls can change the data.
-        const session = await openExactSession(onlyReading(targets[side]), () => {
+        const session = await openExactSession({ ...target, connection: { ...connection, readOnly: true } }, () => {
             isLost = true;
         });
         sessions.push(session);
-        return { engine: targets[side].connection.engine, session, isLost: () => isLost };
+        return { engine: connection.engine, session, isLost: () => isLost };
     };
     const openBoth = async (): Promise<Record<SideName, OpenedSide>> => {
         const opening = [open("target"), open("source")] as const;

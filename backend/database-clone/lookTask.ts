@@ -3,7 +3,7 @@ import { join, parse } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
-import { onlyReading, type Target } from "../connections/savedConnection.ts";
+import type { Target } from "../connections/savedConnection.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { unwrittenObjects } from "../ddl/unwrittenObjects.ts";
 import { askSession } from "../metaInfo/askSession.ts";
@@ -60,7 +60,7 @@ async function copiesBeside(file: string): Promise<string[]> {
 /** Lists everything that can be copied, so that the user can choose. */
 export default job(async (target: Target, _: unknown, signal): Promise<SeenDatabase> => {
     const { engine } = target.connection;
-    const session = await openEngineSession(onlyReading(target), () => {});
+    const session = await openEngineSession({ ...target, connection: { ...target.connection, readOnly: true } }, () => {});
     signal.addEventListener("abort", () => session.cancel());
     const ask = askSession(session);
     const { objects } = await schemaReaders[engine](ask);

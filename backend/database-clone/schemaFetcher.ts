@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
-import { onlyReading, type Target } from "../connections/savedConnection.ts";
+import type { Target } from "../connections/savedConnection.ts";
 import { openExactSession } from "../exactSession.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
@@ -43,9 +43,8 @@ const patience: Partial<Record<EngineId, string>> = {
 const withoutLog = "set session sql_log_bin = 0";
 
 /** Read-only, so that nothing that a view or a default calls can change the database. */
-export async function openSchemaFetcher(target: Target): Promise<SchemaFetcher> {
-    const { connection } = target;
-    const session = await openExactSession(onlyReading(target), () => {});
+export async function openSchemaFetcher({ connection, ...more }: Target): Promise<SchemaFetcher> {
+    const session = await openExactSession({ ...more, connection: { ...connection, readOnly: true } }, () => {});
     const ask = askSession(session);
     try {
         if (connection.engine === "mysql") {

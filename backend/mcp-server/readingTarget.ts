@@ -1,4 +1,4 @@
-import { onlyReading, type Target } from "../connections/savedConnection.ts";
+import type { Target } from "../connections/savedConnection.ts";
 
 /** Replaces the user's own login with the one that they created for the assistant. */
 export function readingTarget(target: Target): Target {
@@ -11,5 +11,5 @@ export function readingTarget(target: Target): Target {
     const own = connection.assistantUser
         ? { connection: { ...connection, user: connection.assistantUser }, secrets: { ...secrets, password: secrets.assistantPassword } }
         : { connection, secrets };
-    return onlyReading({ ...target, ...own, onlyQueries: true });
+    return { ...target, connection: { ...own.connection, readOnly: true }, secrets: own.secrets, onlyQueries: true };
 }

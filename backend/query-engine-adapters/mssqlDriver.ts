@@ -116,7 +116,23 @@ export interface MssqlConnected {
     database: () => string | undefined;
 }
 
+/** The server's error for a replica that only accepts sessions that announce to read. */
+const onlyForReaders = "978";
+
 export async function connectMssql(target: Target): Promise<MssqlConnected> {
+    const { readOnly = false, usesReplica = false } = target.connection;
+    const announces = readOnly && usesReplica;
+    try {
+        return await connect(target, announces);
+    } catch (error) {
+        if (announces || (error as NodeJS.ErrnoException).code !== onlyForReaders) {
+            throw error;
+        }
+        return connect(target, true);
+    }
+}
+
+async function connect(target: Target, readOnlyIntent: boolean): Promise<MssqlConnected> {
     const { connection: saved } = target;
     const trust = tlsOptions(saved);
     const { host, port } = await addressOf(target);
@@ -137,7 +153,7 @@ export async function connectMssql(target: Target): Promise<MssqlConnected> {
             ...(trust && { cryptoCredentialsDetails: { ca: trust.ca } }),
             ...((saved.serverName || isIP(host)) && { serverName: checkedName(saved) }),
             appName: "Pelquin",
-            readOnlyIntent: saved.readOnly ?? false,
+            readOnlyIntent,
             packetSize,
             connectTimeout: signInLimit,
             requestTimeout: 0,

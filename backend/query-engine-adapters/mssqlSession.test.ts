@@ -39,6 +39,8 @@ async function open(
 }
 
 const done = say.done({ last: true });
+const refused = (number: number, text: string): Buffer =>
+    Buffer.concat([say.message(number, 14, text), say.done({ failed: true, last: true })]);
 
 test("each value is read exactly as the server has it, with its type", async () => {
     // The driver parses one packet at a time, so packets of 3 bytes split every value.
@@ -212,8 +214,20 @@ test("the certificate is checked as the connection requires, and no password is 
         "other.example.test",
     );
     await expect(open(() => done, { tls: "encrypt" })).rejects.toThrow("The server doesn't support encryption.");
-    const refusal = Buffer.concat([say.message(18_456, 14, "Login failed for user 'sa'."), say.done({ failed: true, last: true })]);
-    await expect(open(() => done, {}, { refusal })).rejects.toMatchObject({ message: "Login failed for user 'sa'.", code: "18456" });
+    const refusal = refused(18_456, "Login failed for user 'sa'.");
+    await expect(open(() => done, {}, { refuses: () => refusal })).rejects.toMatchObject({
+        message: "Login failed for user 'sa'.",
+        code: "18456",
+    });
+});
+
+test("only connections that ask for a replica may lead to one, unless the server accepts nothing else", async () => {
+    const announced: boolean[] = [];
+    const note = (onlyReads: boolean): undefined => void announced.push(onlyReads);
+    await open(() => done, { readOnly: true }, { refuses: note });
+    await open(() => done, { readOnly: true, usesReplica: true }, { refuses: note });
+    await open(() => done, {}, { refuses: (onlyReads) => note(onlyReads) ?? (onlyReads ? undefined : refused(978, "Only for readers.")) });
+    expect(announced).toEqual([false, true, false, true]);
 });
 
 test("a session that the server ends is reported as lost once, and waiting calls fail", async () => {

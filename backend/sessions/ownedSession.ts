@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
-import { onlyReading, startSetting, termsOf, type Target } from "../connections/savedConnection.ts";
+import { startSetting, termsOf, type Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { whatIsLost } from "./lostSession.ts";
@@ -245,7 +245,8 @@ export class OwnedSession {
         let saved = await targetOf(connection);
         let process: SessionProcess | undefined;
         while (!process) {
-            const target = inDatabase({ ...(onlyReads ? onlyReading(saved) : saved), runsScripts: true }, database);
+            const own = onlyReads ? { ...saved.connection, readOnly: true } : saved.connection;
+            const target = inDatabase({ ...saved, connection: own, runsScripts: true }, database);
             try {
                 process = await openSessionProcess(processes, target, listeners, signal);
             } catch (error) {

@@ -81,7 +81,7 @@ export function withAddress(
     const changed = {
         ...draft,
         port: undefined,
-        ...(isOtherServer && { tls: undefined, serverName: undefined, schema: undefined }),
+        ...(isOtherServer && { tls: undefined, serverName: undefined, schema: undefined, usesReplica: undefined }),
         ...address.connection,
     };
     const isElsewhere = isOtherServer || changed.port !== draft.port;
