@@ -68,8 +68,12 @@ const isKnown = ({ name, isVolatile, extension = "", source = "" }: Routine): bo
     && !doingMore.test(name)
     && !/\bexecute\b/i.test(source);
 
-/** Whether this converts topologies to places. By its name, it could be a part of every query on places. */
-const isOfTopology = ({ name, extension }: Routine): boolean => extension === "postgis_topology" && /^(?:geometry|st_simplify)$/.test(name);
+/** Functions that convert topologies and rasters to places. The server could use them in every query on places, or even in every query. */
+const conversions: Record<string, RegExp> = {
+    postgis_topology: /^(?:geometry|st_simplify)$/,
+    postgis_raster: /^(?:st_convexhull|bytea|raster_\w+)$/,
+};
+const isConversion = ({ name, extension = "" }: Routine): boolean => conversions[extension]?.test(name) ?? false;
 
 /** Whether a function constructs a range. Such functions have the same name as the range type. */
 const makesRange = ({ language, source = "" }: Routine): boolean => language === "internal" && /^(?:multi)?range_constructor/.test(source);
@@ -190,7 +194,7 @@ function lookAt(routine: Routine): { reason?: string; text?: string } {
     if (id < firstOwn) {
         return runningTexts.test(name) || (isVolatile && !quiet.test(name)) ? { reason: `It calls ${asName(name)}.` } : {};
     }
-    if (isKnown(routine) || isOfTopology(routine) || makesRange(routine)) {
+    if (isKnown(routine) || isConversion(routine) || makesRange(routine)) {
         return {};
     }
     return isReadable(routine) || source === undefined

@@ -202,10 +202,12 @@ const listOf = (texts: Iterable<string>): string =>
 
 const view = "asked_by_assistant";
 
-/** Fails unless temporary views can be created without an event trigger noticing. */
+/** Fails unless temporary views can be created without an event trigger noticing. Those of pgaudit only write to the server's log. */
 const isPossible = `
     select (case when pg_catalog.has_database_privilege(pg_catalog.current_database(), 'TEMP')
-        and not exists (select from pg_catalog.pg_event_trigger where evtenabled in ('O', 'A')) then '1' else 'no' end)::int;`;
+        and not exists (select from pg_catalog.pg_event_trigger t where t.evtenabled in ('O', 'A') and not exists (
+            select from pg_catalog.pg_depend d join pg_catalog.pg_extension e on e.oid = d.refobjid
+            where d.classid = 'pg_event_trigger'::regclass and d.objid = t.oid and d.deptype = 'e' and e.extname = 'pgaudit')) then '1' else 'no' end)::int;`;
 
 function thingsOf(rows: (string | null)[][]): Things {
     const things: Things = { routines: [], relations: [], columns: new Map() };
