@@ -114,7 +114,7 @@ async function makeDatabase(
     { engine, options }: BlueprintManifest,
     copy: NewDatabase,
     scripts: readonly { path: string }[],
-): Promise<Side & { notes?: string[] }> {
+): Promise<Side & { notes?: Iterable<string>; withOwn?: (text: string) => string }> {
     switch (engine) {
         case "pgsql": {
             const { encoding = "UTF8", collate = "C" } = options;
@@ -171,7 +171,7 @@ export async function buildDatabase(
             await side.ask({ text: "set sql_mode = ''" });
         }
         for (const statement of statements) {
-            await side.ask(statement);
+            await side.ask({ ...statement, text: side.withOwn?.(statement.text) ?? statement.text });
         }
     };
     try {

@@ -6,6 +6,7 @@ import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { sideOf, type Side } from "./cloners/cloner.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
+import { collationsOf, type ServerCollations } from "./mysqlCollations.ts";
 
 /** In bytes. PostgreSQL silently truncates longer names. */
 const longestName = 63;
@@ -102,12 +103,17 @@ export async function makePgsqlDatabase(
     return { ...side, notes };
 }
 
-/** The same for MySQL. */
-export const makeMysqlDatabase = (copy: NewDatabase, collation: string): Promise<Side> =>
-    madeDatabase(
+/** The same for MySQL. The original's collations may have other names there. */
+export async function makeMysqlDatabase(copy: NewDatabase, collation: string): Promise<Side & ServerCollations> {
+    let collations: ServerCollations | undefined;
+    const side = await madeDatabase(
         copy,
         async ({ ask }) => {
-            await ask({ text: `create database ${quotedName("mysql", copy.name)} collate ${nameInSql("mysql", collation)}` });
+            collations = await collationsOf(ask);
+            const own = nameInSql("mysql", collations.withOwn(collation));
+            await ask({ text: `create database ${quotedName("mysql", copy.name)} collate ${own}` });
         },
         openExactSession,
     );
+    return { ...side, ...collations! };
+}

@@ -19,6 +19,7 @@ import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWord
 import { partitionMoves } from "./partitionMoves.ts";
 import { mssqlGrants } from "./mssqlGrants.ts";
 import { withOldDefiners } from "./mysqlDefiners.ts";
+import { refusedPrograms } from "./mysqlRefusals.ts";
 import { mysqlGrants, withGrants } from "./mysqlGrants.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
@@ -145,6 +146,15 @@ export async function planChanges(
     taken: ReadonlySet<string>,
     server: PlanServer,
 ): Promise<ChangePlan> {
+    /** `impossible` has the reasons. */
+    async function planWithout(impossible: ReadonlyMap<string, string>): Promise<ChangePlan> {
+        const others = await planChanges(engine, compared, new Set([...taken].filter((key) => !impossible.has(key))), server);
+        return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
+    }
+    const refused = engine === "mysql" ? await refusedPrograms(compared, taken, server.ask) : new Map<string, string>();
+    if (refused.size > 0) {
+        return planWithout(refused);
+    }
     const partitions = engine === "pgsql" ? await partitionMoves(compared, taken, server.ask) : { pair: compared, first: [], last: [] };
     const { pair, lost } =
         engine === "mysql" ? await withOldDefiners(partitions.pair, server.ask) : { pair: partitions.pair, lost: new Set<string>() };
@@ -189,9 +199,7 @@ export async function planChanges(
 
     const tables = await tablePlans(engine, scope, taken, moves, server);
     if (tables.impossible.size > 0) {
-        const impossible = withTheirParents(tables.impossible, scope, keyOf);
-        const others = await planChanges(engine, compared, new Set([...taken].filter((key) => !impossible.has(key))), server);
-        return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
+        return planWithout(withTheirParents(tables.impossible, scope, keyOf));
     }
     const recreated = madeAgain.map((key) => have.get(key)!);
     plan.grants = (await grantsOn[engine]?.(server.ask, recreated)) ?? [];

@@ -422,6 +422,34 @@ test.runIf(engines.includes("pgsql"))("a view that an older server writes differ
     });
 });
 
+const reactions = (value: number): string[] => [
+    "create table t (a int)",
+    `create trigger tr before insert on t for each row set new.a = ${value}`,
+    `create function f() returns int not deterministic return ${value}`,
+    `create function g() returns int deterministic return ${value}`,
+];
+
+test.runIf(engines.includes("mysql"))("programs that the server wouldn't create again are never dropped", async () => {
+    const target = await make("mysql", "logged", reactions(1));
+    const source = await make("mysql", "unlogged", [
+        ...reactions(2),
+        "create user weaker@localhost",
+        "grant all on logged.* to weaker@localhost",
+    ]);
+    databases.connections.set("weaker", { ...databases.connections.get(target), user: "weaker" });
+    const { pair, taken } = await within(target, (ask) => within(source, (askOther) => compared("mysql", ask, askOther)));
+    for (const [login, refused] of [
+        [target, ["f"]],
+        ["weaker", ["f", "g", "tr"]],
+    ] as const) {
+        const { left } = await within(login, (asLogin) => {
+            const ask: AskRows = async (statement) => (statement.text.startsWith("select @@log_bin") ? [["1"]] : asLogin(statement));
+            return planChanges("mysql", pair, taken, { ask, count: async () => 0 });
+        });
+        expect(left.flatMap(({ key, why }) => (why.includes("binary log") ? JSON.parse(key)[2] : [])).toSorted()).toEqual(refused);
+    }
+});
+
 test.runIf(engines.includes("mysql"))("objects that a login may not read are never compared or dropped", async () => {
     const texts = [
         "create table t (a integer primary key, b integer, foreign key (b) references t (a) on delete cascade)",

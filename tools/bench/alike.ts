@@ -16,9 +16,10 @@ import { runSteps, structureNumber } from "../../backend/table-designer/runSteps
 import type { Measure } from "../bench.ts";
 import type { StartServer } from "../databaseServers.ts";
 import { startMariadb } from "../mariadb.ts";
+import { startMysql } from "../mysql.ts";
 import { startPostgresql } from "../postgresql.ts";
 import type { EngineChanges } from "./alike/engineChanges.ts";
-import { mysqlChanges } from "./alike/mysqlChanges.ts";
+import { mariadbChanges, mysqlChanges } from "./alike/mysqlChanges.ts";
 import { pgsqlChanges } from "./alike/pgsqlChanges.ts";
 import { randomNumbers } from "./day/user.ts";
 
@@ -181,7 +182,8 @@ const startDumped: StartServer = async (folder) => {
 
 const servers = [
     { engine: "pgsql", start: startDumped, changes: pgsqlChanges, needs: "PostgreSQL with pg_dump and pg_config" },
-    { engine: "mysql", start: startMariadb, changes: mysqlChanges, needs: "MariaDB" },
+    { engine: "mysql", start: startMariadb, changes: mariadbChanges, needs: "MariaDB" },
+    { engine: "mysql", start: startMysql, changes: mysqlChanges, needs: "MySQL (PELQUIN_MYSQL)" },
 ] as const;
 
 /**
@@ -197,7 +199,11 @@ export async function bench(): Promise<Measure[]> {
             try {
                 const outcomes = await measureEngine(engine, server.port, changes);
                 measures.push(
-                    ...Object.entries(outcomes).map(([name, value]) => ({ name: `${engine}: ${name}`, value, unit: `of ${count}` })),
+                    ...Object.entries(outcomes).map(([name, value]) => ({
+                        name: `${needs.split(" ")[0]}: ${name}`,
+                        value,
+                        unit: `of ${count}`,
+                    })),
                 );
             } finally {
                 server.process.removeAllListeners("exit");

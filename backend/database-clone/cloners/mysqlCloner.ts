@@ -59,7 +59,7 @@ const sumOf = ({ columns }: Table): string => {
 export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
     const original = await openSchemaFetcher(source);
     const { schema, lettingGo } = original;
-    let target: Side | undefined;
+    let target: Awaited<ReturnType<typeof makeMysqlDatabase>> | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
     /** Whether the copy can store earlier versions of rows. Newer servers write the end of time differently from older ones. */
     let takesHistory = false;
@@ -116,7 +116,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
         },
         async run(statements) {
             for (const text of statements) {
-                await inCopy({ text });
+                await inCopy({ text: target!.withOwn(text) });
             }
         },
         async prepare() {
@@ -202,6 +202,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
             }
             const versioned = objects.filter((object): object is Table => object.kind === "table" && historyColumns(object) !== undefined);
             return [
+                ...target!.notes,
                 ...objects.filter(isActiveEvent).map(pausedText),
                 ...(await namingOriginal("mysql", original.ask, objects)),
                 ...(await unwrittenObjects("mysql", original.ask)),

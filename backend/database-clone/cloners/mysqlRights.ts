@@ -45,18 +45,19 @@ export async function mysqlRights(original: Side, inCopy: AskRows, database: str
         () => true,
         () => false,
     );
+    if (!isWhole) {
+        // It already has all rights that it needs on the copy, since it has just created it.
+        return ["Your login can only see its own rights, so the rights of others are missing in the copy."];
+    }
     const texts = (await original.ask({ text: rights })).map(([grantee, privilege, isGrantable, table, column]) => {
         const what = column === null ? String(privilege) : `${String(privilege)} (${name(String(column))})`;
         const where = `${name(database)}.${table === null ? "*" : name(String(table))}`;
         return `grant ${what} on ${where} to ${nameOf(grantee)}${isGrantable === "YES" ? " with grant option" : ""}`;
     });
     texts.push(...(await routineGrants(original.ask, `${name(database)}.`)).map(({ sql }) => sql));
-    return [
-        ...(isWhole ? [] : ["Your login can only see its own rights, so the rights of others are missing in the copy."]),
-        ...(await tryEach(
-            texts,
-            (text) => inCopy({ text }),
-            (text) => `A right couldn't be granted (${text})`,
-        )),
-    ];
+    return tryEach(
+        texts,
+        (text) => inCopy({ text }),
+        (text) => `A right couldn't be granted (${text})`,
+    );
 }
