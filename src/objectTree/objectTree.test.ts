@@ -87,6 +87,19 @@ test.runIf(postgresql)("a function opens with its current text, even if someone 
     await window.page.locator(".view-lines", { hasText: /select.12/ }).waitFor();
 });
 
+test.runIf(postgresql)("the script with a role's rights is complete, however long its statements are", async () => {
+    const client = new Client({ host: "127.0.0.1", port: postgresql!.port, user: "postgres", database: "postgres" });
+    await client.connect();
+    const columns = Array.from({ length: 60 }, (_, at) => `column_${at}`);
+    await client.query(`create role wide_reader; create table wide (${columns.join(" int, ")} int)`);
+    await client.query(`grant select (${columns.join()}) on wide to wide_reader`);
+    await client.end();
+    await open("Ledger", "Users");
+    await row("wide_reader").click({ button: "right" });
+    await window.page.getByRole("menuitem", { name: "Write a script with its rights" }).click();
+    await window.page.locator(".view-lines", { hasText: /column_59.*TO.wide_reader;/ }).waitFor();
+});
+
 test.runIf(postgresql)("after a connection has been edited to lead to another server, nothing from the previous one is shown", async () => {
     for (const [server, name] of [
         [postgresql, "former"],

@@ -30,7 +30,10 @@ export async function rowsOf({ id: connection }: SavedConnection, database: stri
         if (!result || result.rows === 0) {
             return [];
         }
-        const { rows } = await sessionRequests.rows(result.id, 0, result.rows, 0, result.columns.length - 1);
+        const { rows, cut } = await sessionRequests.rows(result.id, 0, result.rows, 0, result.columns.length - 1);
+        for (const [row, column] of cut) {
+            rows[row]![column] = String(await sessionRequests.value(result.id, row, column));
+        }
         return rows.map((row) => row.map((value) => value ?? ""));
     } finally {
         void endExecution(id);
