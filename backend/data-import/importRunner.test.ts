@@ -594,6 +594,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             ["5", "POINT(1 2)", "POINT(5 6)"],
             ["511", "SRID=4326;POINT(3 4)", null],
             [null, "POINT(x)", null],
+            ["1", null, '{"type": "Point", "coordinates": [7, 8]}'],
         ];
         const { rows: left } = await load("odd", types, sourceOf(rows));
         expect(left).toMatchObject([{ line: 4 }]);
@@ -601,7 +602,16 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await run(`select flags + 0, ${place}, st_srid(place), ${fixed} from odd`)).toEqual([
             ["5", "POINT(1 2)", "0", "POINT(5 6)"],
             ["511", "POINT(3 4)", "4326", null],
+            ["1", null, null, "POINT(7 8)"],
         ]);
+    });
+
+    test.runIf(engine === "mysql" && onMysql)("vectors are read from their bytes and from lists of numbers", async () => {
+        await run("create table directions (way vector(2))");
+        const columns = [{ name: "way", type: engineTypes.mysql.toCanonical("vector(2)") }];
+        const { rows: left } = await load("directions", columns, sourceOf([["0000803f00000040"], ["[1, 2]"], ["north"], ["[1"]]));
+        expect(left).toMatchObject([{ line: 4 }, { line: 5 }]);
+        expect(await run("select * from directions")).toEqual([["0000803f00000040"], ["0000803f00000040"]]);
     });
 
     test.runIf(engine === "mysql")("rows are written only once into a table without transactions", async () => {

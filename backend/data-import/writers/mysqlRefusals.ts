@@ -4,7 +4,8 @@ import type { Refusal } from "./rowWriter.ts";
 /** Errors about values, keys and checks, and errors raised by triggers. No other error is caused by a row. */
 const rowsFaults = new Set([
     1048, 1062, 1169, 1216, 1264, 1265, 1292, 1366, 1367, 1369, 1406, 1411, 1416, 1452, 1526, 1557, 1586, 1644, 1690, 1761, 1762, 3037,
-    3140, 3141, 3156, 3157, 3548, 3616, 3617, 3643, 3731, 3732, 3751, 3752, 3819, 3903, 3904, 3905, 3906, 3907, 4025, 4038, 4078,
+    3070, 3071, 3072, 3073, 3140, 3141, 3156, 3157, 3548, 3616, 3617, 3643, 3731, 3732, 3751, 3752, 3819, 3903, 3904, 3905, 3906, 3907,
+    4025, 4038, 4078, 6136, 6138,
 ]);
 export const isRowsFault = ({ code }: StatementError): boolean => rowsFaults.has(Number(code));
 

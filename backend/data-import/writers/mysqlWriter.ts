@@ -66,13 +66,20 @@ const roomForNames = 100_000;
 const quoted = (text: string): string => quotedText("mysql", text);
 
 /**
- * Converts well-known text, with or without an SRID. Some servers store NULL for invalid shapes, but they all refuse the plain text. Since
- * version 8, MySQL would expect the latitude first.
+ * Converts GeoJSON, or well-known text with or without an SRID. Some servers store NULL for invalid shapes, but they all refuse the plain
+ * text. Since version 8, MySQL would expect the latitude first.
  */
 function shape(value: string, srid = ""): string {
     const [, system = srid, text = value] = /^SRID=(\d+);([^]*)$/i.exec(value) ?? [];
-    return `ifnull(st_geomfromtext(${quoted(text)}${system ? `, ${system} /*!80011 , 'axis-order=long-lat' */` : ""}), ${quoted(value)})`;
+    const read = text.startsWith("{")
+        ? `st_geomfromgeojson(${quoted(text)} /*!80011 , 1, ${system || 0} */)`
+        : `st_geomfromtext(${quoted(text)}${system ? `, ${system} /*!80011 , 'axis-order=long-lat' */` : ""})`;
+    return `ifnull(${read}, ${quoted(value)})`;
 }
+
+/** Converts a vector, written as its bytes or as a list of numbers. MariaDB reads the first function's name, and MySQL the second one. */
+const vector = (value: string): string =>
+    /^(?:[\da-f]{2})*$/i.test(value) ? `X'${value}'` : `/*M! vec_fromtext */ /*!90000 string_to_vector */ (${quoted(value)})`;
 
 /**
  * How a column's values are written in a statement. Numbers with a fraction are written as texts, so that they keep all their digits in any
@@ -103,6 +110,8 @@ function literalOf({ type }: ImportColumn, srid?: string): (value: string) => st
                       return `convert_tz(${quoted(utc)}, '+00:00', @@session.time_zone)`;
                   }
                 : quoted;
+        case "other":
+            return type.type.startsWith("vector") ? vector : quoted;
         default:
             return quoted;
     }
