@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { enclosed } from "../ddl/tableDdl.ts";
 import { specialParts } from "../ddl/mysqlSpecialParts.ts";
 import { mysqlTableDdl, tableSettings } from "../ddl/mysqlTableDdl.ts";
 import type { Column, Index } from "../metaInfo/schemaModel.ts";
@@ -34,6 +35,10 @@ function recreated({ keptColumns }: TableChanges, renamed: readonly string[]): R
 
 const copies = "All rows are rewritten, and nobody can change them in the meantime.";
 
+/** With a binary log, MySQL refuses to add a column with such a default, but accepts the default later. */
+const isRandom = ({ value }: Column): boolean =>
+    value.from === "default" && /\b(?:uuid|uuid_short|rand|random_bytes)\s*\(/i.test(value.expression);
+
 const isText = (type: string): boolean => /char|text|enum|set/i.test(type);
 
 /** Returns the columns that needn't be moved: the longest sequence that is already in order. */
@@ -65,8 +70,8 @@ interface Clause extends DesignStep {
     round?: "drop" | "rename";
 }
 
-/** The table's columns that foreign keys of any table refer to. */
-const targetColumns = `select distinct referenced_column_name from information_schema.key_column_usage
+/** The table's columns that foreign keys of any table refer to, with these keys. */
+const targetColumns = `select referenced_column_name, table_name, constraint_name from information_schema.key_column_usage
     where table_schema = database() and referenced_table_schema = database() and referenced_table_name = ?`;
 
 /** Whether columns must be renamed by a statement of their own. The server requires that for columns of foreign keys. */
@@ -94,6 +99,19 @@ async function isRenamedAlone(
     const targets = await ask({ text: targetColumns, parameters: [before.name] });
     const inKeys = new Set([...before.foreignKeys.flatMap(({ columns }) => columns), ...targets.map(([column]) => String(column))]);
     return renamed.some((column) => inKeys.has(column));
+}
+
+/** Reports a foreign key that the server would no longer accept if the type of this column changes. */
+async function tiedType({ before, foreignKeys }: TableChanges, column: string, ask: PlanServer["ask"]): Promise<Pick<DesignStep, "fails">> {
+    const isKept = (key: string): boolean => !foreignKeys.dropped.some((other) => other.name === key);
+    const own = before.foreignKeys.find(({ name: key, columns }) => columns.includes(column) && isKept(key));
+    const targets = own ? [] : await ask({ text: targetColumns, parameters: [before.name] });
+    const [, table = "", key = own?.name] =
+        targets.find(([target, from, other]) => target === column && (from !== before.name || isKept(String(other)))) ?? [];
+    const called = `The foreign key ${String(key)}${table === "" ? "" : ` of ${String(table)}`}`;
+    return key === undefined
+        ? {}
+        : { fails: `${called} needs the same type on both sides. Drop it first, and create it again when both columns have the new type.` };
 }
 
 /** MySQL 5.7 and MariaDB 10.4 can only rename a column together with its definition. */
@@ -127,13 +145,16 @@ function withExpressionsMadeAnew(found: TableChanges, renamed: readonly string[]
 /**
  * Combines everything possible into one ALTER TABLE. The server commits each statement, so these changes are made together or not at all.
  */
-export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer): Promise<DesignStep[]> {
-    const [[version] = []] = found.columnNames.length > 0 ? await ask({ text: "select version()" }) : [];
-    const renamed = /mariadb/i.test(String(version)) ? [] : found.columnNames.map(({ to }) => to);
+export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }: PlanServer): Promise<DesignStep[]> {
+    const isVersionNeeded = found.columnNames.length > 0 || found.addedColumns.some(isRandom);
+    const [[version] = []] = isVersionNeeded ? await ask({ text: "select version()" }) : [];
+    const isMariadb = /mariadb/i.test(String(version));
+    const renamed = isMariadb ? [] : found.columnNames.map(({ to }) => to);
     const changes = withExpressionsMadeAnew(found, renamed);
     const { before, after, indexes, checks, foreignKeys } = changes;
     const path = pathInSql("mysql", before.schema, before.name);
     const clauses: Clause[] = [];
+    const late: Clause[] = [];
     const isAlone = await isRenamedAlone(changes, ask);
     const renaming = (column: Column, from: string, to: string, isWhole = hasNoRename.test(String(version))): string =>
         isWhole
@@ -185,18 +206,27 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
     for (const [at, column] of after.columns.entries()) {
         const change = kept.get(column.name);
         const place = at === 0 ? " FIRST" : ` AFTER ${name(after.columns[at - 1]!.name)}`;
-        const text = mysqlTableDdl.column(column);
         if (!change) {
-            const isGiven = column.nullable || column.value.from !== "nothing";
+            const isLate = !isMariadb && isRandom(column);
+            const first: Column = isLate ? { ...column, value: { from: "nothing" } } : column;
+            const text = mysqlTableDdl.column(first);
+            const isGiven = column.nullable || first.value.from !== "nothing";
+            const empty = /^(?:date|timestamp)/i.test(column.type) ? "0000-00-00" : "an empty value or 0";
             clauses.push({
                 sql: `ADD COLUMN ${text}${at > lastSettled ? "" : place}`,
                 does: "add",
                 about: column.name,
                 copies: column.value.from === "expression" && column.value.stored,
-                ...(!isGiven && { costs: `Existing rows get an empty value or 0 for ${column.name}.` }),
+                ...(!isGiven && { costs: `Existing rows get ${empty} for ${column.name}.` }),
+                ...(isGiven && isLate && { costs: `Existing rows get no value for ${column.name}.` }),
             });
+            if (isLate && column.value.from === "default") {
+                const sql = `ALTER COLUMN ${name(column.name)} SET DEFAULT ${enclosed(column.value.expression)}`;
+                late.push({ sql, does: "change", about: column.name });
+            }
             continue;
         }
+        const text = mysqlTableDdl.column(column);
         const was = column.was!;
         const isMoved = !settled.has(positionOf(column));
         const isRenamed = was !== column.name;
@@ -212,6 +242,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         if (isChanged) {
             const words = isRenamed && !isAlone ? `CHANGE COLUMN ${name(was)}` : "MODIFY COLUMN";
             const isOtherType = !keepsRows("mysql", change.before.type, column.type);
+            const [oldType, newType] = [change.before.type, column.type].map((type) => type.toLowerCase().replace(/\(\d+\)/, ""));
             clauses.push({
                 sql: `${words} ${text}${isMoved ? place : ""}`,
                 does: "change",
@@ -223,6 +254,8 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
                     && !column.nullable
                     && column.value.from !== "identity"
                     && (await missingValues("mysql", path, was, count))),
+                // A comparison of structures moves the foreign keys itself.
+                ...(isOtherType && oldType !== newType && !isOnlyTable && (await tiedType(changes, was, ask))),
             });
         }
     }
@@ -301,7 +334,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer)
         : newKeys.length > 0
           ? [drops, together]
           : [[...drops, ...together]];
-    const steps = [...rounds, ...others.map((clause) => [clause]), newName]
+    const steps = [...rounds, ...others.map((clause) => [clause]), late, newName]
         .filter((round) => round.length > 0)
         .map((round) => joined(path, before.name, round));
     if (own.partitions !== other.partitions) {

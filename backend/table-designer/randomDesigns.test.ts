@@ -71,7 +71,7 @@ const mysqlsOwn: string[][] = [
         "create trigger touched before update on t for each row set new.c = new.c + new.a - old.a",
     ],
     [
-        "create table t (my_row_id bigint unsigned not null auto_increment invisible primary key, id int not null unique, a int, b int default (1 + 2), c int, s varchar(20) character set latin1, o int, j json default (json_object('n', 1)), total int as (j->>'$.n' + a), place point srid 4326, near vector(3), made datetime(3) default current_timestamp(3) on update current_timestamp(3), u varchar(40) default (concat(uuid(), '-')), key tags ((cast(j->'$.tags' as unsigned array)), a), unique key pair ((a + id), b))",
+        "create table t (row_no bigint unsigned not null auto_increment invisible primary key, id int not null unique, a int, b int default (1 + 2), c int, s varchar(20) character set latin1, o int, j json default (json_object('n', 1)), total int as (j->>'$.n' + a), place point srid 4326, near vector(3), made datetime(3) default current_timestamp(3) on update current_timestamp(3), u varchar(40) default (concat(uuid(), '-')), key tags ((cast(j->'$.tags' as unsigned array)), a), unique key pair ((a + id), b))",
     ],
     [
         "create table t (id int primary key, a int not null, b int, c int, s varchar(20), o int, total int as (a + b), key (a, b desc), check (a < b)) comment 'parts'",
@@ -387,7 +387,7 @@ test.each(running)(
                 // The save reports what it would break and changes nothing.
                 const isTold =
                     done.is === "refused"
-                    && /^error in view \w+ after drop column|^The view \w+ no longer works|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed|can refer only to generated columns defined prior to it|^Altering generated invisible primary key|^Statement is unsafe/.test(
+                    && /^error in view \w+ after drop column|^The view \w+ no longer works|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed|can refer only to generated columns defined prior to it|^Statement is unsafe/.test(
                         done.why,
                     );
                 if (isTold) {

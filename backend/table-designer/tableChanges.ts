@@ -115,7 +115,11 @@ export const usesColumn = {
 };
 
 /** Throws a sentence if the design isn't a valid table. `dropped` are the dropped columns; undefined for a new table. */
-export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, checks }: TableDesign, dropped?: readonly string[]): void {
+export function verify(
+    engine: EngineId,
+    { name, comment, columns, indexes, foreignKeys, checks }: TableDesign,
+    dropped?: readonly string[],
+): void {
     if (name.trim() === "") {
         throw new Error("The table has no name yet.");
     }
@@ -137,6 +141,11 @@ export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, 
     const twice = duplicate(names);
     if (twice !== undefined) {
         throw new Error(`Two columns are called ${twice}.`);
+    }
+    // MySQL would store a question mark.
+    const [unstored] = /[\u{10000}-\u{10FFFF}]/u.exec([comment, ...columns.map((column) => column.comment)].join("\n")) ?? [];
+    if (engine === "mysql" && unstored !== undefined) {
+        throw new Error(`The server can't store ${unstored} in a comment.`);
     }
     const users = [
         ...indexes.map((index) => ({

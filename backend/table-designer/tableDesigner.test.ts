@@ -368,6 +368,7 @@ create table parts (id int, day date not null, primary key (id, day)) partition 
                         value: { from: "expression", expression: onMysql ? "(`n` + 3)" : "`n` + 3", stored: true },
                     }),
                 );
+                design.columns.push(newColumn("uid", "char(36)", { value: { from: "default", expression: "uuid()" } }));
                 Object.assign(n, { nullable: false, comment: "a number" });
                 Object.assign(amount, { type: "decimal(14,2) unsigned" });
             },
@@ -434,11 +435,14 @@ create table parts (id int, day date not null, primary key (id, day)) partition 
         }
     });
 
-    test("statements that ran before a refusal are reported", async () => {
+    test("a refusal is foreseen, and statements that ran before one are reported", async () => {
         await server.query("create table calls (id int primary key, customer int, foreign key (customer) references customers (id))");
         await server.query("insert into calls values (1, 1)");
-        const { read, save } = designerOf("mysql", "", "calls");
+        const { read, plan, save } = designerOf("mysql", "", "calls");
         const { design: before } = await read();
+        const wider = structuredClone(before!);
+        wider.columns[1]!.type = "bigint";
+        expect(await plan(before, wider)).toMatchObject([{ fails: expect.stringContaining("same type on both sides") }]);
         const after = structuredClone(before!);
         after.foreignKeys[0]!.onDelete = "cascade";
         after.checks = [{ name: "none", named: true, expression: "id > 5", options: noOptions }];
