@@ -138,7 +138,7 @@ class Changes {
     /** Statements that keep the numbers of new rows free. */
     public skipped(): string[] {
         const { engine } = this;
-        return engine === "pgsql" || engine === "mysql"
+        return engine === "pgsql" || engine === "mysql" || engine === "mssql"
             ? this.tables.flatMap(({ written, ordered }) => skipNumbers(engine, written, ordered.ofKind("missing")))
             : [];
     }

@@ -30,7 +30,7 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
  * Moves the sequences of a table past the numbers that its new rows bring along. This comes first, because triggers and other users take
  * numbers while the rows are being added.
  */
-export function skipNumbers(engine: "pgsql" | "mysql", { columns }: ChangedTable, added: Iterable<Difference>): string[] {
+export function skipNumbers(engine: "pgsql" | "mysql" | "mssql", { columns }: ChangedTable, added: Iterable<Difference>): string[] {
     const numbered = columns.flatMap(({ name, sequence }, at) =>
         sequence === undefined ? [] : { at, name, sequence, ends: [] as bigint[] },
     );

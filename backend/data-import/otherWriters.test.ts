@@ -63,6 +63,9 @@ test("SQL Server receives exact texts, converts them itself, and reports the row
     const server = await startScriptedSqlServer(
         (batch) => {
             statements.push(batch);
+            if (batch.includes("default_constraints")) {
+                return answer(["id", "(NEXT VALUE FOR [dbo].[Numbers])"]);
+            }
             if (batch.includes("sys.columns")) {
                 return answer(...facts);
             }
@@ -106,6 +109,7 @@ test("SQL Server receives exact texts, converts them itself, and reports the row
     // An open transaction that has created a table keeps others from listing the tables.
     const firstWith = (part: string): number => statements.findIndex((text) => text.includes(part));
     expect(firstWith("CREATE TABLE dbo.t")).toBeLessThan(firstWith("BEGIN TRANSACTION"));
+    expect(firstWith("ALTER SEQUENCE '' + N''[dbo].[Numbers]")).toBe(firstWith("COMMIT") - 1);
     const inserts = statements.filter((text) => text.includes("INSERT INTO"));
     expect(inserts[0]).toContain("INSERT INTO dbo.t (id, [odd]]name], made, old, data, total)");
     // Databases that come from SQL Server 2008 don't know TRY_CONVERT.

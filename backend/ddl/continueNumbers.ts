@@ -1,9 +1,10 @@
 import type { EngineId } from "../../language/engines.ts";
-import { quotedText } from "../../language/sqlTexts.ts";
+import { quotedText, textInSql } from "../../language/sqlTexts.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 
 const calls: Partial<Record<EngineId, RegExp>> = {
+    mssql: /^\(*NEXT VALUE FOR ((?:\[(?:[^\]]|\]\])+\]\.?)+)/i,
     pgsql: /^nextval\(('(?:[^']|'')+')/,
     mysql: /^\(*nextval\(((?:`(?:[^`]|``)+`|[^`()])+)\)/i,
 };
@@ -12,7 +13,11 @@ const calls: Partial<Record<EngineId, RegExp>> = {
  * The sequence that numbers a column's new rows, as `continueNumbers` expects it. It doesn't always belong to the column. Texts such as
  * ORD-17 don't say how far a sequence is, so text columns have none. `path` is the table's, as written in a statement.
  */
-export function sequenceOf(engine: EngineId, path: string, { name, type, value }: Column): string | undefined {
+export function sequenceOf(
+    engine: EngineId,
+    path: string,
+    { name, type, value }: Pick<Column, "name" | "type" | "value">,
+): string | undefined {
     if (engine === "pgsql" && value.from === "identity") {
         return `pg_get_serial_sequence(${quotedText("pgsql", path)}, ${quotedText("pgsql", name)})`;
     }
@@ -25,10 +30,23 @@ const reaches = (number: string): string => `(last - ${number}) * sign(seqincrem
 
 /**
  * Moves a sequence past the numbers in a column, so that the next generated number is free. It never moves back, because other tables may
- * use it, too. Numbers beyond its limits are ignored. `path` and `column` are as written in a statement, and so is `sequence` in MariaDB.
- * In PostgreSQL, `sequence` is its path as a literal, or an expression that finds it.
+ * use it, too. Numbers beyond its limits are ignored. `path` and `column` are as written in a statement, and so is `sequence` in MariaDB and
+ * SQL Server. In PostgreSQL, `sequence` is its path as a literal, or an expression that finds it.
  */
-export function continueNumbers(engine: "pgsql" | "mysql", sequence: string, path: string, column: string): string[] {
+export function continueNumbers(engine: "pgsql" | "mysql" | "mssql", sequence: string, path: string, column: string): string[] {
+    if (engine === "mssql") {
+        const named = textInSql("mssql", sequence);
+        // The server only accepts a literal number. Few sequences count down.
+        const text = [
+            `DECLARE @next nvarchar(max) = (SELECT N'ALTER SEQUENCE ' + ${named} + N' RESTART WITH ' + CONVERT(nvarchar(40), CONVERT(bigint, highest) + step)`,
+            "FROM (SELECT CONVERT(bigint, current_value) AS last, CONVERT(bigint, increment) AS step, CONVERT(bigint, maximum_value) AS most",
+            `FROM sys.sequences WHERE object_id = OBJECT_ID(${named})) AS counter`,
+            `CROSS APPLY (SELECT MAX(${column}) AS highest FROM ${path} AS filled WHERE ${column} < counter.most) AS numbers`,
+            "WHERE step > 0 AND highest >= last); EXEC (@next)",
+        ].join("\n");
+        // In a scope of its own, since a script may do this for several sequences.
+        return [`EXEC (${textInSql("mssql", text)})`];
+    }
     const rows = (limits: string): string => `FROM ${path} AS filled WHERE ${column} BETWEEN ${limits}`;
     if (engine === "mysql") {
         // The server only accepts a literal number, and never moves a sequence back.

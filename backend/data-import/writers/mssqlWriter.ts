@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { askCatalog } from "../../catalogQuery.ts";
+import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { openMssqlSession } from "../../query-engine-adapters/mssqlSession.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { columnFacts, conversionOf } from "./mssqlColumns.ts";
@@ -9,6 +10,9 @@ import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type
 
 /** After some errors the server ends the transaction, and every further statement would be permanent. */
 const whileInTransaction = "IF @@TRANCOUNT = 0 BEGIN; THROW 50000, N'The server has ended the transaction.', 1; END;";
+
+const defaults = `SELECT c.name, d.definition FROM sys.default_constraints AS d JOIN sys.columns AS c ON c.default_object_id = d.object_id
+    WHERE d.parent_object_id = OBJECT_ID(@p1)`;
 
 /**
  * Rows are bulk loaded into a temporary table of texts, and inserted from there into the real table. Its triggers, checks and identity
@@ -74,5 +78,20 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
             refused.push(...(await writeAroundRefusals(rows.length, write)));
             return refused.toSorted((one, other) => one.row - other.row);
         });
-        return { refersToItself, ...writing };
+        /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
+        async function finish(): Promise<string[]> {
+            const notes: string[] = [];
+            for (const [name, expression] of (await ask({ text: defaults, parameters: [path] })) as [string, string][]) {
+                const column = given.find((other) => other.name === name);
+                const value = { from: "default", expression } as const;
+                const sequence = column && sequenceOf("mssql", path, { name, type: column.facts.type, value });
+                for (const text of sequence ? continueNumbers("mssql", sequence, path, nameInSql("mssql", name)) : []) {
+                    await ask({ text }).catch((error: Error) =>
+                        notes.push(`${name} doesn't continue from the imported rows: ${error.message}.`),
+                    );
+                }
+            }
+            return notes;
+        }
+        return { refersToItself, finish, ...writing };
     });
