@@ -6,6 +6,7 @@ import {
     type ATN,
     type DecisionState,
     type DFA,
+    type IntervalSet,
     type ParserRuleContext,
     type ParseTree,
     type TokenStream,
@@ -50,6 +51,12 @@ interface OpenRule {
     /** The call stacks below the rule, if a prediction asked for all of them. */
     callers: CallStacks | undefined;
 }
+
+/** The tokens that can follow, by state and the calls of the open rules. All parsers of a grammar share them. */
+const expectedTokens = new WeakMap<ATN, Map<string, IntervalSet>>();
+
+/** Each takes up to 10 kB. */
+const mostExpected = 1000;
 
 /**
  * The base class of all dialects' parsers. Generated rules call its methods instead of the runtime's (see `tools/tuneParsers.mjs`). These
@@ -211,6 +218,26 @@ export abstract class ScriptParser extends Parser {
     private addNode(node: TerminalNode): void {
         node.parent = this.context;
         this.add(node);
+    }
+
+    /** Cached, since a text with many mistakes asks again and again at the same places. Callers don't change the set. */
+    public override getExpectedTokens(): IntervalSet {
+        const next = this.atn.nextTokens(this.atn.states[this.state]!);
+        if (!next.contains(Token.EPSILON)) {
+            return next;
+        }
+        const known = expectedTokens.get(this.atn) ?? new Map<string, IntervalSet>();
+        expectedTokens.set(this.atn, known);
+        let key = String(this.state);
+        for (let rule = this.context; rule && rule.invokingState >= 0; rule = rule.parent) {
+            key += ` ${rule.invokingState}`;
+        }
+        const tokens = known.get(key) ?? super.getExpectedTokens();
+        if (known.size === mostExpected) {
+            known.clear();
+        }
+        known.set(key, tokens);
+        return tokens;
     }
 
     /** Returns the network for predictions. Overridden where it isn't that of the complete grammar. */

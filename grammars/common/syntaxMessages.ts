@@ -1,4 +1,4 @@
-import { Token } from "antlr4ng";
+import { Token, type IntervalSet } from "antlr4ng";
 import type { ScriptGrammar, ScriptParser } from "./scriptParser.ts";
 
 const mostIdeas = 5;
@@ -22,9 +22,19 @@ function words(parser: ScriptParser): [tokens: number[], word: string][] {
     return found;
 }
 
+/** The texts for sets of tokens that parsers keep and never change. */
+const knownIdeas = new WeakMap<IntervalSet, string[]>();
+
 /** What could come instead of a token; empty if the list would be long. */
 function ideas(parser: ScriptParser, token: Token): string[] {
-    const expected = new Set((parser.predictor.expectedAt(token.tokenIndex) ?? parser.getExpectedTokens()).toArray());
+    const tokens = parser.predictor.expectedAt(token.tokenIndex) ?? parser.getExpectedTokens();
+    const known = knownIdeas.get(tokens) ?? findIdeas(parser, tokens);
+    knownIdeas.set(tokens, known);
+    return known;
+}
+
+function findIdeas(parser: ScriptParser, wanted: IntervalSet): string[] {
+    const expected = new Set(wanted.toArray());
     const found: string[] = [];
     for (const [tokens, word] of words(parser)) {
         if (tokens.every((type) => expected.has(type))) {

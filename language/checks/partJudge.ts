@@ -43,6 +43,9 @@ const mostOutOfStep = 2;
 /** In characters, including a comment in between. */
 const farthestWord = 2000;
 
+/** In characters: how much of a long text shows whether it is SQL at all. */
+const longestBeginning = 100_000;
+
 /**
  * Checks a text by parsing each of its statements separately, and then the code around them. So a mistake, or anything that the grammar
  * doesn't support, has no effect on the rest, and each key press only parses one statement.
@@ -53,6 +56,7 @@ export class PartJudge {
     private readonly whole: StatementJudge;
     private readonly pass: (parsed: ParsedScript, text: string) => Mistake[];
     private readonly parter: TextParter;
+    private readonly beginnings: TextParter;
     /** The results of the first statement for all that differ only in their values. */
     private readonly shapes = new PartMemory<PartFacts>();
     private readonly parts = new PartMemory<PartFacts>();
@@ -69,12 +73,29 @@ export class PartJudge {
     ) {
         this.language = language;
         this.parter = new TextParter(language);
+        this.beginnings = new TextParter(language);
         this.parse = parse;
         this.whole = judge;
         this.pass = pass;
     }
 
-    public judge({ text, closing, variables }: ParserText): StatementFacts {
+    public judge(readable: ParserText): StatementFacts {
+        return this.judgeStrange(readable) ?? this.judgeText(readable);
+    }
+
+    /** A log or a program in the wrong tab already has more mistakes at its beginning than are shown, so the rest isn't even read. */
+    private judgeStrange({ text, variables }: ParserText): StatementFacts | undefined {
+        if (text.length <= longestRead || this.parter.knows(text)) {
+            return undefined;
+        }
+        const beginning = text.slice(0, longestBeginning);
+        const mark = unclosedIn(beginning, this.language.engine);
+        const own = mark ? beginning.slice(0, mark.start).trimEnd() : beginning;
+        const facts = this.judgeParts({ ...this.beginnings.part(own), variables, closing: "", isCut: true });
+        return facts.errors.length >= mostErrors ? sum([facts, { errors: [], unchecked: 1 }]) : undefined;
+    }
+
+    private judgeText({ text, closing, variables }: ParserText): StatementFacts {
         const mark = unclosedIn(text, this.language.engine);
         // The text after the mark can't be checked.
         const own = mark ? text.slice(0, mark.start).trimEnd() : text;

@@ -179,6 +179,11 @@ export class TextParter {
         this.language = language;
     }
 
+    /** Whether a text is a version of one that was split before. */
+    public knows(text: string): boolean {
+        return this.last.some((one) => isVersionOf(one.text, text));
+    }
+
     public part(text: string): PartedText {
         const known = this.last.find((one) => one.text === text);
         const parted = known ?? this.changed(text) ?? this.read(text);
