@@ -36,6 +36,7 @@ export const exampleSchemas: Partial<Record<EngineId, string>> = {
 create schema "Other schema"
 comment on schema "Other schema" is 'it''s here'
 create schema app
+create extension hstore with schema app
 create collation app.nocase (provider = icu, locale = 'und-u-ks-level2', deterministic = false)
 create text search dictionary app.german (template = snowball, language = german, stopwords = german)
 create text search configuration app.de (copy = german)

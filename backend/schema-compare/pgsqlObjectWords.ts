@@ -225,6 +225,10 @@ export const pgsqlObjectWords: ObjectWords = {
     drop: (object) => `DROP ${object.kind === "sequence" ? `SEQUENCE IF EXISTS ${path(object)}` : calledInDdl(object)}`,
     change(from, to, surroundings) {
         const { sameness } = surroundings;
+        if (from.kind === "extension") {
+            // Dropping it would delete everything that users have stored in its tables.
+            return { statements: [`ALTER EXTENSION ${name(to.name)} SET SCHEMA ${name(to.schema)}`] };
+        }
         if (from.kind === "sequence" && to.kind === "sequence") {
             return { statements: changeSequence(to) };
         }

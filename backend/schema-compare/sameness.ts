@@ -269,7 +269,9 @@ export function createSameness(
                 engine === "pgsql" && "parameters" in object
                     ? object.parameters.flatMap(({ type, mode }) => (mode === "out" || mode === "table" ? [] : [type])).join()
                     : object.signature;
-            return objectKey({ kind, schema: tableOf(schema), name: tableOf(name), signature: tableOf(signature) });
+            // A database can have an extension only once, in any schema.
+            const place = kind === "extension" ? "" : tableOf(schema);
+            return objectKey({ kind, schema: place, name: tableOf(name), signature: tableOf(signature) });
         },
         nameOf,
         isSame,
