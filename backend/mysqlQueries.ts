@@ -36,9 +36,12 @@ const checks = `
  */
 const tableQueries = (only: string) => {
     return {
+        /** MySQL's options don't mention partitions by a key without columns. */
         tables: catalogQuery(
             "name type engine collation options comment",
-            `select table_name, table_type, engine, table_collation, create_options, table_comment
+            `select table_name, table_type, engine, table_collation, concat(create_options, if(false /*!80000 or table_name in
+                (select table_name from information_schema.partitions where table_schema = database() and partition_name is not null) */,
+                ' partitioned', '')), table_comment
             from information_schema.tables where table_schema = database()${only} order by table_name`,
         ),
         columns: catalogQuery(

@@ -11,7 +11,7 @@ alter table a add foreign key (b) references b (id)
 create table selfie (id int primary key, parent int references selfie (id), x int, y int, unique (x, y), foreign key (y, x) references selfie (x, y))
 create table parts (id int, day date not null, primary key (id, day)) partition by range columns (day) (partition p0 values less than ('2024-01-01') comment = 'old', partition p1 values less than maxvalue)
 create table subs (id int, at datetime, made int as (id + 1) stored, key ((id + 1))) partition by range (to_days(at)) subpartition by hash (id) subpartitions 2 (partition p0 values less than (739000), partition p1 values less than maxvalue)
-create table keyed (id int primary key, n int invisible) partition by key (id) partitions 3
+create table keyed (id int primary key, n int invisible) partition by key () partitions 3
 set sql_generate_invisible_primary_key = on
 create table no_key (name varchar(20))
 set sql_generate_invisible_primary_key = off

@@ -98,6 +98,8 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
     /** Deleted rows have used up numbers, too. */
     async function countOn(tables: readonly string[]): Promise<string[]> {
         await original.ask({ text: freshStatistics }).catch(() => {});
+        // The structure's last statement has reset the SQL mode. By default, MySQL refuses to alter tables with old dates as defaults.
+        await inCopy({ text: strictly });
         const counts = await original.ask({
             text: "select table_name, auto_increment from information_schema.tables where table_schema = database() and auto_increment > 1",
         });
