@@ -33,7 +33,8 @@ const names = [
  * waiting.
  */
 const processes = (list: string): string => `
-    select sum(info is null and command <> 'Sleep' and state like '%waiting%') as idle, sum(state regexp '^waiting for .*lock$|^user lock') as tableWaits
+    select sum(info is null and command not in ('Sleep', 'Daemon') and state like '%waiting%') + (@@event_scheduler = 'ON') as idle,
+        sum(state regexp '^waiting for .*lock$|^user lock') as tableWaits
     from ${list}`;
 
 /** `list` is the table with the sessions. */
