@@ -12,8 +12,16 @@ import { performanceRequests } from "./performanceStore.ts";
 
 const planRequests = backend.client<ExecutionPlanRequests>(EXECUTION_PLAN_CHANNELS);
 
-/** MariaDB doesn't store the original text of a statement. With a number in place of each value, the statement still has a plan. */
-const withNumbers = (text: string): string => text.replace(/\(\s*\.\.\.\s*\)/g, "(1)").replace(/\?/g, "1");
+/**
+ * MariaDB doesn't store the original text of a statement, nor does MySQL if it was cancelled. With a number in place of each value, the
+ * statement still has a plan. The server adds a space after SUM and the like, but doesn't accept it.
+ */
+export const withNumbers = (text: string): string =>
+    text
+        .replace(/\(\s*\.\.\.\s*\)/g, "(1)")
+        .replace(/, \.\.\./g, ", 1")
+        .replace(/\?/g, "1")
+        .replace(/(\w) \(/g, "$1(");
 
 /** Asks in a separate session, in the database in which the statement ran. */
 async function estimate(
