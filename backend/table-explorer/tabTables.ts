@@ -14,6 +14,7 @@ import type { Sessions } from "../sessions/sessions.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { knownObjects } from "./knownObjects.ts";
 import type { KnownTable, OpenedTable } from "./openedTable.ts";
+import { readableColumns } from "./readableColumns.ts";
 import type { TablePlace } from "./requests.ts";
 import { hiddenKey, tableShape } from "./tableShape.ts";
 
@@ -143,7 +144,13 @@ export class TabTables {
                 return isNew || isLeftOut ? this.withFreshTable(tab, place, engine, known, signal) : known;
             }),
             annotations.read(place.connection, place.database),
-            this.columnsOf(tab, place, engine, "*", signal),
+            this.columnsOf(tab, place, engine, "*", signal).catch(async (error: Error) => {
+                const names = error instanceof StatementError ? await this.readableIn(tab, place, engine, signal) : [];
+                if (names.length === 0) {
+                    throw error;
+                }
+                return this.columnsOf(tab, place, engine, names.join(", "), signal);
+            }),
         ]);
         const hidden = hiddenKey(engine, place, shown, objects).map((name) => nameInSql(engine, name));
         const all = [...hidden, `${pathInSql(engine, place.schema, place.name)}.*`].join(", ");
@@ -158,6 +165,15 @@ export class TabTables {
                       throw error;
                   });
         return { from: placeOf(connection), engine, place, shape: tableShape(engine, place, columns, objects, looseRelations) };
+    }
+
+    /** The columns that the login may read. None if it can't read the table at all. */
+    private async readableIn(tab: string, place: TablePlace, engine: EngineId, signal: AbortSignal): Promise<string[]> {
+        const question = readableColumns[engine]?.(place);
+        const rows = question
+            ? await this.withSession(tab, place, "rows", (session) => session.rows(question, { signal })).catch(() => [])
+            : [];
+        return rows.map(([name]) => nameInSql(engine, String(name)));
     }
 
     /** Returns the columns of a query on the table. */

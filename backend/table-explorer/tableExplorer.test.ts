@@ -500,6 +500,26 @@ test.runIf(mariadb)("a key that MySQL hides from SELECT * is shown, since it ide
     expect((await explorer.page.lasting(call, "tab", hidden, everything, undefined, 5)).rows).toEqual([["1", "5"]]);
 });
 
+test.each(engines.filter((engine) => engine !== "sqlite"))("%s: a login may read some columns of a table", async (engine) => {
+    const staff = engine === "pgsql" ? "explorer.staff" : "staff";
+    await run(
+        engine,
+        `create table ${staff} (id int primary key, salary int, name varchar(9))`,
+        `insert into ${staff} values (1, 5000, 'Zoë')`,
+        ...(engine === "pgsql" ? ["create role clerk login", "grant usage on schema explorer to clerk"] : ["create user clerk@localhost"]),
+        `grant select (id, name), update (name) on ${staff} to clerk${engine === "pgsql" ? "" : "@localhost"}`,
+    );
+    connections["clerk"] = { ...connections[engine], user: "clerk" };
+    const seen = { ...place(engine, "staff"), connection: "clerk" };
+    expect(await explorer.shape.lasting(call, `${engine} clerk`, seen, true)).toMatchObject({
+        key: [0],
+        columns: [{ name: "id" }, { name: "name" }],
+    });
+    expect((await explorer.page.lasting(call, `${engine} clerk`, seen, everything, undefined, 5)).rows).toEqual([["1", "Zoë"]]);
+    const edit: RowEdit = { name: "a", does: "update", key: ["1"], values: { name: "Max" }, before: { name: "Zoë" } };
+    expect(await saveRows(`${engine} clerk`, seen, [edit])).toMatchObject({ conflicts: [], rows: [{ values: ["1", "Max"] }] });
+});
+
 const numbered = (count: number, write: (at: number) => string): string =>
     Array.from({ length: count }, (_, at) => write(at + 1)).join(", ");
 
