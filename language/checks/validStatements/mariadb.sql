@@ -99,3 +99,8 @@ create function f (in a int) returns int return a;
 if @a then select 1; select 2; elseif @b then do 1; else set @a = 1; end if;
 while @a < 3 do set @a = @a + 1; end while;
 create procedure p() begin for i in reverse 1..3 do select i; do 1; end for; end;
+create table t (a vector(3) not null, vector index (a) m=8 distance=cosine);
+alter table t add vector index (a);
+alter table t add vector key k (a) distance=euclidean;
+create or replace vector index i on t (a) m=5;
+delete t from t join u on t.a = u.a order by t.a limit 1;
