@@ -11,8 +11,11 @@ const withNewerColumns = (view: string, columns: string): string => {
     return `(SELECT ${names.map((name) => `NULL AS ${name}`).join(", ")}) AS older CROSS APPLY (SELECT *, ${names.map((name) => `${name} AS newer_${name}`).join(", ")} FROM ${view})`;
 };
 
-/** The columns of all objects, with `newer_is_hidden` and `newer_generated_always_type`, which are NULL before SQL Server 2016. */
-export const mssqlColumnsView = withNewerColumns("sys.columns", "is_hidden generated_always_type");
+/**
+ * The columns of all objects, with `newer_is_hidden`, `newer_generated_always_type` and `newer_is_masked`, which are NULL before SQL Server
+ * 2016.
+ */
+export const mssqlColumnsView = withNewerColumns("sys.columns", "is_hidden generated_always_type is_masked");
 
 /** Queries for tables, their columns, indexes and constraints, limited by a condition on the object `o`. */
 const tableQueries = (condition: string) =>
