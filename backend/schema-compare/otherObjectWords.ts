@@ -1,4 +1,4 @@
-import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
 import { calledFunctions, commentText as mssqlComment } from "../ddl/mssqlSchemaDdl.ts";
 import { commentText as oracleComment } from "../ddl/oracleTableDdl.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
@@ -32,7 +32,18 @@ export const mssqlObjectWords: ObjectWords = {
             const words = sequenceWords(to, ["increment by", "minvalue", "maxvalue"]);
             const kept = "no cache" in to.options ? " NO CACHE" : optionText(to.options, "cache") || " CACHE";
             const rules = `${"cycle" in to.options ? " CYCLE" : " NO CYCLE"}${kept}`;
-            return { statements: [`ALTER SEQUENCE ${pathInSql("mssql", to.schema, to.name)}${words}${rules}`] };
+            return {
+                statements: [`ALTER SEQUENCE ${pathInSql("mssql", to.schema, to.name)}${words}${rules}`],
+                ...("type" in from && from.type !== to.type && { fails: `SQL Server can't change the type of the sequence ${to.name}.` }),
+            };
+        }
+        const typed = to.kind === "type" && `${quotedName("mssql", from.schema)}.${quotedName("mssql", from.name)}`;
+        const owner = typed && tables.find(({ columns }) => columns.some(({ type }) => type === typed));
+        if (owner) {
+            return {
+                statements: [mssqlObjectWords.drop(from), ...schemaDdl("mssql", [withoutComment(to)]).statements],
+                fails: `SQL Server can't change the type ${to.name} while columns of ${owner.name} have it.`,
+            };
         }
         const isProgram = ["view", "function", "procedure", "trigger"].includes(to.kind);
         if (!isProgram || functionForm(from) !== functionForm(to)) {
