@@ -15,8 +15,8 @@ test.runIf(server)("statements have a plan in the form in which MySQL and MariaD
     });
     await client.query("create temporary table kept (n int, s varchar(9), d datetime)");
     for (const kept of [
-        "SELECT SUM ( `n` ) , COUNT ( * ) , `date_format` ( NOW ( ) , ? ) , SUBSTRING ( `s` , ?, ... ) FROM `kept` WHERE `n` IN (...) GROUP BY `s` LIMIT ? ",
-        "SELECT ROW_NUMBER ( ) OVER ( PARTITION BY `n` ORDER BY `s` ) , STDDEV_POP ( `n` ) FROM `kept` ",
+        "SELECT SUM ( `n` ) , STDDEV_POP ( `n` ) , COUNT ( * ) , `date_format` ( NOW ( ) , ? ) , SUBSTRING ( `s` , ?, ... ) FROM `kept` WHERE `n` IN (...) GROUP BY `s` LIMIT ? ",
+        "SELECT ROW_NUMBER ( ) OVER ( PARTITION BY `n` ORDER BY `s` ) FROM `kept` ",
         "INSERT INTO `kept` ( `n` ) VALUES (?) /* , ... */ ",
     ]) {
         await expect(client.query(`explain ${withNumbers(kept)}`), kept).resolves.toBeDefined();
