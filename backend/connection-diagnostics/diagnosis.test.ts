@@ -74,9 +74,11 @@ describe.runIf(server)("a server with TLS", () => {
             problem: { step: "sign-in", detail: expect.stringContaining("Access denied") as string },
             steps: { tls: expect.stringMatching(/^done/) as string, database: "open" },
         });
-        expect(await tryOut({ ...good, engine: "pgsql", tls: "off" })).toMatchObject({
-            problem: { step: "sign-in", what: "Another kind of server answered." },
-        });
+        for (const tls of ["off", "verify"] as const) {
+            expect(await tryOut({ ...good, engine: "pgsql", tls })).toMatchObject({
+                problem: { step: "sign-in", what: "Another kind of server answered." },
+            });
+        }
         expect(await tryOut({ ...good, database: "none" })).toMatchObject({
             problem: { step: "database", what: "The server has no such database." },
             steps: { "sign-in": "done" },
@@ -225,6 +227,18 @@ describe("switching to TLS with other engines", () => {
             remedies: [{ change: { tls: "off" } }],
         });
     });
+});
+
+test("a MySQL server that refuses this computer at once isn't said to have no encryption", async () => {
+    const refusal = Buffer.from("\0\0\0\0\u00FF\u006A\u0004Host 'here' is not allowed to connect to this server", "latin1");
+    refusal.writeUIntLE(refusal.length - 4, 0, 3);
+    const refusing = createServer((socket) => socket.on("error", () => {}).end(refusal));
+    await new Promise<void>((resolve) => {
+        refusing.listen(0, "127.0.0.1", resolve);
+    });
+    ends.push(() => refusing.close());
+    const { port } = refusing.address() as AddressInfo;
+    expect((await tryOut({ port, tls: "verify" })).problem?.what).toBe("The server doesn't accept connections from this computer.");
 });
 
 test("a SQLite file", async () => {

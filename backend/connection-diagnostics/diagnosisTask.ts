@@ -13,7 +13,7 @@ import { isSshTunnelError } from "../sshTunnelErrors.ts";
 import type { ConnectionProblem, ConnectionStep, Diagnosis, Remedy, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
 import { isWrongPassword, refusalOf, withEncryption } from "../connections/refusals.ts";
 import { certificateProblem, handshakeError, readServerCertificate } from "./serverCertificate.ts";
-import { startTls } from "./startTls.ts";
+import { RefusedBeforeTls, startTls } from "./startTls.ts";
 
 /** Ends a test with a problem. */
 class Problem extends Error {
@@ -84,7 +84,7 @@ async function checkTls(target: Target, stream: Duplex, tell: Tell): Promise<voi
         }
         certificate = await readServerCertificate(ready, trust);
     } catch (error) {
-        throw error instanceof Problem
+        throw error instanceof Problem || error instanceof RefusedBeforeTls
             ? error
             : (connectErrorIn(error) ?? connectErrorIn(stream.errored) ?? handshakeError(error as Error));
     } finally {

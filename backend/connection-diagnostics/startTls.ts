@@ -6,11 +6,18 @@ import { readAnswer } from "../network/readAnswer.ts";
 /** Returns the stream on which the server now expects TLS, or undefined if it doesn't support TLS. */
 export type StartTls = (stream: Duplex) => Promise<Duplex | undefined>;
 
+/** The server's answer was about something other than TLS. The message is in the form of the driver's errors. */
+export class RefusedBeforeTls extends Error {}
+
 const startPgsql: StartTls = async (stream) => {
     // The length of the message, and the code that requests TLS.
     stream.write(Buffer.from([0, 0, 0, 8, 4, 210, 22, 47]));
     const answer = await readAnswer(stream, () => 1);
-    return answer.toString("latin1") === "S" ? stream : undefined;
+    const said = answer.toString("latin1");
+    if (said !== "S" && said !== "N") {
+        throw new RefusedBeforeTls(`received invalid response: ${answer.toString("hex")}`);
+    }
+    return said === "S" ? stream : undefined;
 };
 
 const mysqlFlags = { protocol41: 0x200, tls: 0x800, secureConnection: 0x8000 };
@@ -19,8 +26,8 @@ const startMysql: StartTls = async (stream) => {
     // Packets start with their length in 3 bytes, the lowest first, and a sequence number.
     const greeting = (await readAnswer(stream, (sofar) => (sofar.length < 4 ? undefined : 4 + sofar.readUIntLE(0, 3)))).subarray(4);
     if (greeting[0] === 255) {
-        // The server refused the connection immediately. The driver will get the same answer and report it.
-        return undefined;
+        // An error number, and the reason in words. The server may have too many connections.
+        throw new RefusedBeforeTls(`${greeting.readUInt16LE(1)}: ${greeting.toString("utf8", 3).replace(/^#.{5}/, "")}`);
     }
     // The version ends with a zero. The thread id, a part of the challenge and another zero precede the flags.
     const flags = greeting.readUInt16LE(greeting.indexOf(0) + 14);

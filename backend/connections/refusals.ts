@@ -35,6 +35,12 @@ const full = {
     advice: "Try again when others have disconnected.",
     passes: true,
 } as const;
+const startingOrStopping = {
+    step: "sign-in",
+    what: "The server is starting or stopping.",
+    advice: "Try again in a moment.",
+    passes: true,
+} as const;
 const expired = {
     step: "sign-in",
     what: "The password has expired.",
@@ -94,7 +100,7 @@ const refusals = {
         },
         { sign: /42501/, ...closedDatabase },
         { sign: /53300/, ...full },
-        { sign: /57P03/, step: "sign-in", what: "The server is starting or stopping.", advice: "Try again in a moment.", passes: true },
+        { sign: /57P03/, ...startingOrStopping },
     ],
     mysql: [
         { sign: /ER_BAD_DB_ERROR|\b1049\b/, ...unknownDatabase },
@@ -106,7 +112,8 @@ const refusals = {
             what: "The server doesn't accept connections from this computer.",
             advice: "Its administrator can allow them for this user.",
         },
-        { sign: /ER_CON_COUNT|\b1040\b|\b1203\b|\b1226\b/, ...full },
+        { sign: /ER_CON_COUNT|ER_TOO_MANY_USER_CONNECTIONS|ER_USER_LIMIT_REACHED|\b1040\b|\b1203\b|\b1226\b/, ...full },
+        { sign: /ER_SERVER_SHUTDOWN|ER_SERVER_OFFLINE_MODE|\b1053\b|\b3032\b/, ...startingOrStopping },
         {
             sign: /ER_SECURE_TRANSPORT_REQUIRED|\b3159\b/,
             step: "sign-in",
