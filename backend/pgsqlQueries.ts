@@ -182,7 +182,8 @@ export const pgsqlQueries = {
         "id schema name table definition enabled",
         `select t.oid, n.nspname, t.tgname, c.relname, pg_get_triggerdef(t.oid), t.tgenabled
         from pg_trigger t join pg_class c on c.oid = t.tgrelid join pg_namespace n on n.oid = c.relnamespace
-        where ${isOwnSchema} and ${isOwn("pg_class", "c.oid")} and not t.tgisinternal and t.tgparentid = 0`,
+        where ${isOwnSchema} and ${isOwn("pg_class", "c.oid")} and not t.tgisinternal
+            and coalesce(to_jsonb(t) ->> 'tgparentid', '0') = '0'`,
     ),
     rules: catalogQuery(
         "id schema name table definition",
