@@ -492,15 +492,15 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             "create table importing.secured (id int, amount int not null)",
             "alter table importing.secured enable row level security, force row level security",
             "create policy small on importing.secured using (amount is null or amount < 5)",
-            "create role clerk login",
-            "grant usage on schema importing to clerk",
-            "grant all on importing.secured to clerk",
+            "create role importer login",
+            "grant usage on schema importing to importer",
+            "grant all on importing.secured to importer",
         );
-        const clerk: Target = { ...target, connection: { ...target.connection, user: "clerk" } };
+        const importer: Target = { ...target, connection: { ...target.connection, user: "importer" } };
         const columns = ["id", "amount"].map((name): ImportColumn => ({ name, type: { kind: "integer", bits: 32 } }));
         const left: LeftOutRow[] = [];
         await runImport(
-            { target: clerk, schema, table: "secured", isNew: false },
+            { target: importer, schema, table: "secured", isNew: false },
             columns,
             sourceOf([
                 ["1", "1"],
