@@ -229,8 +229,8 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await isThere("gone")).toBe(false);
     });
 
-    test("a new table can have a hundred columns for short texts", async () => {
-        const guesses = Array.from({ length: 100 }, (_, at): GuessedColumn => ({
+    test("a new table can have 300 columns for short texts", async () => {
+        const guesses = Array.from({ length: 300 }, (_, at): GuessedColumn => ({
             name: `c${at}`,
             type: { kind: "text", length: 20, unit: "utf16" },
             empty: "null",

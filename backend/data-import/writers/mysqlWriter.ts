@@ -77,6 +77,9 @@ function shape(value: string, srid = ""): string {
     return `ifnull(${read}, ${quoted(value)})`;
 }
 
+/** InnoDB refuses wider tables whose longest possible rows wouldn't fit into a page, whatever their rows contain. */
+const mostStrictColumns = 150;
+
 /** Converts a vector, written as its bytes or as a list of numbers. MariaDB reads the first function's name, and MySQL the second one. */
 const vector = (value: string): string =>
     /^(?:[\da-f]{2})*$/i.test(value) ? `X'${value}'` : `/*M! vec_fromtext */ /*!90000 string_to_vector */ (${quoted(value)})`;
@@ -125,6 +128,14 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         // With another character set as the database's default, characters would be lost.
         const options = optionsOf({ "default charset": characterSet !== "utf8mb4" && "utf8mb4" });
         const [[, needsKey] = []] = await ask({ text: "show variables like 'sql_require_primary_key'" });
+        if (target.isNew && columns.length > mostStrictColumns) {
+            await ask({ text: "set session innodb_strict_mode = off" }).catch((error: unknown) => {
+                // Some logins may not change this.
+                if (!(error instanceof StatementError)) {
+                    throw error;
+                }
+            });
+        }
         await transaction.begin(target.isNew ? columns : undefined, options, needsKey === "ON");
         const isTransactional = await hasTransactions(ask, target.table);
         if (!isTransactional) {
