@@ -37,7 +37,8 @@ async function unlessGone(work: Promise<void>): Promise<void> {
 
 /** Deletes several files at once, and then their empty folders. */
 export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<DeleteOrder, DeleteItem, DeleteFacts> => ({
-    atOnce: 8,
+    // Distant services need a while for each request, and deletions send almost nothing.
+    atOnce: 32,
     async *plan({ from, items, looked }, signal) {
         const port = await portOf(from);
         yield items.filter(({ path }) => !isFolder(path)).map(({ path, etag }) => ({ path, etag, size: 0 }));
