@@ -185,11 +185,13 @@ describe.runIf(server)("the structure of a MySQL database", () => {
                 { role: "primary key" },
             ],
             foreignKeys: [{ columns: ["customer"], targetTable: "Größe", targetColumns: ["id"], onDelete: "cascade", onUpdate: "" }],
-            checks: [
-                ...(onMysql ? [{ expression: "(`amount` < 100)" }] : []),
-                { expression: written("`id` > 0") },
-                { name: "named", named: true, expression: written("`txt` <> 'it\\'s'") },
-            ],
+            checks: onMysql
+                ? [
+                      { name: "named", expression: written("`txt` <> 'it\\'s'") },
+                      { expression: "(`amount` < 100)" },
+                      { expression: "(`id` > 0)" },
+                  ]
+                : [{ expression: "`id` > 0" }, { name: "named", named: true, expression: "`txt` <> 'it\\'s'" }],
         });
         expect(find("table", "Größe")).toMatchObject({
             comment: "two\nlines",

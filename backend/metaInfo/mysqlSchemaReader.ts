@@ -395,7 +395,9 @@ class MysqlStructure {
 
     /** Adds the table's checks. Those of columns are stored with their columns. */
     private addChecks(): void {
-        for (const { table, name, expression, level } of this.rows.checks) {
+        // MySQL returns them in any order.
+        const checks = this.isMariadb ? this.rows.checks : this.rows.checks.toSorted((one, other) => (one.name < other.name ? -1 : 1));
+        for (const { table, name, expression, level } of checks) {
             const owner = this.relations.get(table);
             if (level !== "Column" && owner?.kind === "table") {
                 const options = optionsOf({ "not enforced": when(level === "Not enforced") });
