@@ -160,7 +160,9 @@ export const mysqlPerformance: PerformanceProvider = {
             server: { startedAt, ...(mostSessions !== undefined && { mostSessions }) },
             clock,
             questions: {
-                status: status(!isMariadb && isNewName ? "performance_schema.processlist" : "information_schema.processlist"),
+                status: status(
+                    !isMariadb && isNewName && hasSchema === 1 ? "performance_schema.processlist" : "information_schema.processlist",
+                ),
                 replica: replica(isNewName ? "show replica status" : "show slave status"),
             },
             ...(hasSchema === 1 && { statements: statementSource(startedAt, !isMariadb && version >= 80_000) }),

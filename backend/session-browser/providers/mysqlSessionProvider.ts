@@ -10,8 +10,11 @@ const serverNow = "convert_tz(now(), @@session.time_zone, 'SYSTEM')";
 const secondsSince = (time: string): string => `timestampdiff(second, ${time}, ${serverNow})`;
 
 const transactionColumns = `${secondsSince("x.trx_started")}, x.trx_rows_modified`;
-const stateOf = (state: string, seesAll: boolean): string =>
-    seesAll ? `if(x.trx_state = 'ROLLING BACK', '${rollingBack}', ${state})` : state;
+/** `isBlind` is whether nothing else shows that a session is waiting for a row. */
+const stateOf = (state: string, seesAll: boolean, isBlind = false): string =>
+    seesAll
+        ? `case x.trx_state when 'ROLLING BACK' then '${rollingBack}' ${isBlind ? "when 'LOCK WAIT' then 'Waiting for row lock'" : ""} else ${state} end`
+        : state;
 const transactions = (id: string): string => `left join information_schema.innodb_trx x on x.trx_mysql_thread_id = ${id}`;
 
 /**
@@ -68,10 +71,10 @@ const queries = {
             ${seesAll ? transactions("t.processlist_id") : ""}
             where t.processlist_id is not null and t.processlist_command <> 'Daemon' and t.name <> 'thread/sql/event_scheduler' order by t.processlist_id`,
         ),
-    processes: (seesAll: boolean) =>
+    processes: (seesAll: boolean, isBlind: boolean) =>
         catalogQuery(
             sessionColumns,
-            `select p.id, p.user, p.host, p.db, p.command, ${idle("p.info", "p.state")}, p.time, ${stateOf("p.state", seesAll)}, left(p.info, ${shownStatement}), null, p.id = connection_id(),
+            `select p.id, p.user, p.host, p.db, p.command, ${idle("p.info", "p.state")}, p.time, ${stateOf("p.state", seesAll, isBlind)}, left(p.info, ${shownStatement}), null, p.id = connection_id(),
                 ${seesAll ? transactionColumns : "null, null"}
             from information_schema.processlist p ${seesAll ? transactions("p.id") : ""} where p.command <> 'Daemon' order by p.id`,
         ),
@@ -225,9 +228,12 @@ const toWait = (row: { waiting: string; blocking: string; seconds: string }, obj
 /** The state of a session that waits for a lock outside InnoDB, or for a table to be closed by its readers. */
 const waitsForTable = /^Waiting for (?:.*lock|table flush)|^User lock/i;
 
-async function rowWaits(ask: AskRows, { readable, seesAll, hasOldLocks }: Server): Promise<SessionWait[]> {
-    const isTold = seesAll && (hasOldLocks || readable.has("data_lock_waits"));
-    const rows = isTold ? await askCatalog(ask, hasOldLocks ? queries.waits : queries.newWaits) : [];
+/** Whether the server names the sessions that wait for a row. Newer ones only do that in the performance schema. */
+const seesRowWaits = ({ hasOldLocks, readable }: Server): boolean => hasOldLocks || readable.has("data_lock_waits");
+
+async function rowWaits(ask: AskRows, server: Server): Promise<SessionWait[]> {
+    const isTold = server.seesAll && seesRowWaits(server);
+    const rows = isTold ? await askCatalog(ask, server.hasOldLocks ? queries.waits : queries.newWaits) : [];
     return rows.map((row) => toWait(row, `${row.kind === "TABLE" ? "table" : "row of"} ${row.object}`));
 }
 
@@ -255,6 +261,11 @@ async function tableWaits(ask: AskRows, { readable, isMariadb }: Server, rows: r
     return [];
 }
 
+const withoutFigures = (what: string): readonly [text: string, setting: string] => [
+    `The server only shows ${what} if its performance schema is on. Turn it on in the server's settings, then restart the server.`,
+    "[mysqld]\nperformance_schema = ON",
+];
+
 const lacking = (text: string, grant: string): LackingRight => ({ text, hidesWaits: false, grant });
 
 /** What the server needs before it can show who has the locks on tables that others are waiting for. */
@@ -278,10 +289,7 @@ async function missing(ask: AskRows, { readable, isMariadb, hasFigures, account 
                   "INSTALL SONAME 'metadata_lock_info';",
               )
             : undefined
-        : lacking(
-              "The server only shows who has locks on tables if its performance schema is on. Turn it on in the server's settings, then restart the server.",
-              "[mysqld]\nperformance_schema = ON",
-          );
+        : lacking(...withoutFigures("who has locks on tables"));
 }
 
 /**
@@ -331,19 +339,25 @@ async function orphans(ask: AskRows, isMariadb: boolean): Promise<ServerSession>
     };
 }
 
-function lacks({ account, seesAll, hasOldLocks, readable }: Server): LackingRight | undefined {
+function lacks(server: Server): LackingRight | undefined {
+    const { account, seesAll, hasFigures } = server;
     const processes = `GRANT PROCESS ON *.* TO ${account};`;
     const figures = `GRANT SELECT ON performance_schema.* TO ${account};`;
-    // Newer servers only list locks there.
-    const isBlind = !hasOldLocks && !readable.has("data_lock_waits");
+    const isBlind = !seesRowWaits(server);
     if (!seesAll) {
         return {
             text: "This login can only see its own sessions.",
             hidesWaits: true,
-            grant: isBlind ? `${processes}\n${figures}` : processes,
+            grant: isBlind && hasFigures ? `${processes}\n${figures}` : processes,
         };
     }
-    return isBlind ? { text: "This login can't see who is waiting for whom.", hidesWaits: true, grant: figures } : undefined;
+    if (!isBlind) {
+        return undefined;
+    }
+    const [text, grant] = hasFigures
+        ? ["This login can't see who is waiting for whom.", figures]
+        : withoutFigures("who is waiting for whom");
+    return { text, hidesWaits: true, grant };
 }
 
 /** A lock's mode in words. Modes look like "X", "X,GAP" or "S,REC_NOT_GAP". */
@@ -371,7 +385,7 @@ export const mysqlSessionProvider: SessionProvider = {
             ? queries.threads
             : queries.processes;
         const seen = await rowWaits(ask, server);
-        const rows = await askCatalog(ask, query(server.seesAll));
+        const rows = await askCatalog(ask, query(server.seesAll, !seesRowWaits(server)));
         const isAtWork = new Map(rows.map(({ id, command }) => [id, command !== "Sleep"]));
         const waits = stillWaiting([...seen, ...(await tableWaits(ask, server, rows))], isAtWork);
         const waiting = new Set(waits.map((wait) => wait.waiting));
