@@ -4,6 +4,7 @@ import type { MssqlColumn } from "./mssqlDriver.ts";
 /** The length reported for types without a limit. */
 const unlimited = 0xffff;
 const rowVersion = 80;
+const identityFlag = 0x10;
 
 const integers: Partial<Record<number, string>> = { 1: "tinyint", 2: "smallint", 4: "int", 8: "bigint" };
 const spatialTypes = new Set(["geometry", "geography"]);
@@ -116,7 +117,13 @@ export function buildMssqlResultSetsFromRecordsets(sink: Sink): MssqlResultSets 
             columns = described.map((column) => {
                 const [type, kind] = typeOf(column);
                 const { codepage: codePage = "" } = (/^(?:var)?char\b|^text$/.test(type) && column.collation) || {};
-                return { name: column.colName, type, kind, ...(codePage.startsWith("CP") && { codePage }) };
+                return {
+                    name: column.colName,
+                    type,
+                    kind,
+                    ...(codePage.startsWith("CP") && { codePage }),
+                    ...((column.flags & identityFlag) > 0 && { isNumbered: true }),
+                };
             });
             const [, language] = inPieces.exec(columns[0]!.name) ?? [];
             isInPieces = columns.length === 1 && language !== undefined;

@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { valueSql } from "../sqlValues.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
@@ -11,16 +12,25 @@ const enoughText = 500_000;
 /** SQL*Plus ignores lines with more than 2499 characters. */
 const longOracleLine = 2000;
 
-/** Writes the rows as INSERT statements for `table`, whose name is used exactly as given. */
-export function insertStatements({ columns, engine }: TextResult, table: string): TextWriter {
+/** The table may be another one than that of the rows, and the server refuses the setting for a table without numbers of its own. */
+const acceptNumbers = (table: string, setting: "ON" | "OFF"): string =>
+    `IF OBJECTPROPERTY(OBJECT_ID(${textInSql("mssql", table)}), 'TableHasIdentity') = 1 SET IDENTITY_INSERT ${table} ${setting};\n`;
+
+/**
+ * Writes the rows as INSERT statements for `table`, whose name is used exactly as given. With `givesNumbers`, they have values for a column
+ * that the server otherwise numbers itself.
+ */
+export function insertStatements({ columns, engine }: TextResult, table: string, givesNumbers = false): TextWriter {
     const names = columns.map(({ name }) => quotedName(engine, name)).join(", ");
     // SQL Server compiles everything up to a GO at once, and runs out of memory for very long scripts.
     const next = engine === "mssql" ? ";\nGO\n" : ";\n";
+    const isSet = givesNumbers && engine === "mssql";
+    const into = `INSERT INTO ${table} (${names})${givesNumbers && engine === "pgsql" ? " OVERRIDING SYSTEM VALUE" : ""} VALUES\n`;
     let rows = 0;
     let length = 0;
     return {
         // Otherwise Oracle's console would ask for a value at each "&".
-        begin: engine === "oracle" ? "SET DEFINE OFF\n" : "",
+        begin: engine === "oracle" ? "SET DEFINE OFF\n" : isSet ? acceptNumbers(table, "ON") : "",
         row(cells, before) {
             const written = cells.map((value, at) => valueSql(engine, columns[at]!, value));
             const isLong = engine === "oracle" && written.reduce((sum, value) => sum + value.length, 0) > longOracleLine;
@@ -28,8 +38,8 @@ export function insertStatements({ columns, engine }: TextResult, table: string)
             const isFirst = before === 0 || rows === mostRows[engine] || length > enoughText;
             rows = isFirst ? 1 : rows + 1;
             length = isFirst ? values.length : length + values.length;
-            return isFirst ? `${before > 0 ? next : ""}INSERT INTO ${table} (${names}) VALUES\n${values}` : `,\n${values}`;
+            return isFirst ? `${before > 0 ? next : ""}${into}${values}` : `,\n${values}`;
         },
-        end: (rows) => (rows > 0 ? ";\n" : ""),
+        end: (rows) => (rows > 0 ? ";\n" : "") + (isSet ? acceptNumbers(table, "OFF") : ""),
     };
 }

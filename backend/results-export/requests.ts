@@ -6,8 +6,11 @@ export type ExportForm =
     | { form: "excelCsv"; decimalComma: boolean }
     | { form: "json" }
     | { form: "xlsx" }
-    /** INSERT statements for `table`, whose name is used exactly as written. */
-    | { form: "sql"; table: string };
+    /**
+     * INSERT statements for `table`, whose name is used exactly as written. `givesNumbers` means that the rows have values for a column that
+     * the database numbers itself, and otherwise refuses to be given. SQL Server's results show that without it.
+     */
+    | { form: "sql"; table: string; givesNumbers?: boolean };
 
 export interface Exported {
     /** The full path. */

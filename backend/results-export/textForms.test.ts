@@ -94,10 +94,16 @@ test("columns with the same name keep their values in JSON, and shapes are GeoJS
 const insert = (engine: "mssql" | "mysql" | "oracle" | "sqlite", kinds: ValueKind[], row: Cell[]): string =>
     written(insertStatements({ columns: columnsOf("a]b`c d e", kinds).slice(0, row.length), engine, withNames: true }, "t"), [row]);
 
+const insertNumbered = (engine: "mssql" | "pgsql"): string =>
+    written(insertStatements({ columns: columnsOf("id", ["integer"]), engine, withNames: true }, "s.t", true), [["1"]]);
+
 test("values are written so that each engine reads them correctly", () => {
     expect(insert("mssql", ["timestamp", "text", "boolean"], ["2024-03-01 10:00:00.123", "it's Ω", "true"])).toBe(
         "INSERT INTO t ([a]]b`c], [d], [e]) VALUES\n('2024-03-01T10:00:00.123', N'it''s Ω', 1);\n",
     );
+    const set = "IF OBJECTPROPERTY(OBJECT_ID(N's.t'), 'TableHasIdentity') = 1 SET IDENTITY_INSERT s.t";
+    expect(insertNumbered("mssql")).toBe(`${set} ON;\nINSERT INTO s.t ([id]) VALUES\n(1);\n${set} OFF;\n`);
+    expect(insertNumbered("pgsql")).toBe('INSERT INTO s.t ("id") OVERRIDING SYSTEM VALUE VALUES\n(1);\n');
     expect(valueSql("mssql", { kind: "number", type: "float" }, "0.30000000000000004")).toBe("0.30000000000000004e0");
     expect(valueSql("mssql", { kind: "xml" }, '<?xml version="1.0" encoding="UTF-8"?><a encoding="b"/>')).toBe(
         `N'<?xml version="1.0"?><a encoding="b"/>'`,

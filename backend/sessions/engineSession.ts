@@ -34,6 +34,8 @@ export interface ResultColumn {
     kind: ValueKind;
     /** SQL Server's code page for the column's texts, such as "CP1252". Undefined if the column can store every letter. */
     codePage?: string;
+    /** Whether SQL Server numbers this column of a table itself. */
+    isNumbered?: boolean;
 }
 
 /** The result of a query, in memory. */

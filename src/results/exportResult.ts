@@ -10,19 +10,30 @@ import { counted } from "../pieces/shownTimes.ts";
 
 const requests = backend.client<ResultsExportRequests>(RESULTS_EXPORT_CHANNELS);
 
-/** Writes all rows and the visible columns except `without`, as filtered and ordered, to a file in the user's downloads folder. */
-async function exportResult(
-    entry: ResultEntry,
-    name: string,
-    extension: string,
-    form: ExportForm,
-    without: readonly number[] = [],
-): Promise<void> {
+/** The table whose rows are exported, for statements that insert them again. */
+export interface ExportedTable {
+    /** As written in SQL. */
+    path: string;
+    /** The columns that the database fills itself. It refuses them in statements. */
+    computed: readonly number[];
+    /** Columns that it only accepts in special statements, because it numbers them. */
+    numbered: readonly number[];
+}
+
+/** Writes all rows and the visible columns, as filtered and ordered, to a file in the user's downloads folder. */
+async function exportResult(entry: ResultEntry, name: string, extension: string, form: ExportForm, table?: ExportedTable): Promise<void> {
     try {
         await writeDownload(name, extension, async (file) => {
             const { shownRows, columns } = resultModel(entry);
-            const written = columns.order.filter((column) => !without.includes(column));
-            const writing = requests.write(shownRows.id ?? entry.id, file, form, false, written);
+            const written = columns.order.filter((column) => !table?.computed.includes(column));
+            const givesNumbers = table?.numbered.some((column) => written.includes(column));
+            const writing = requests.write(
+                shownRows.id ?? entry.id,
+                file,
+                { ...form, ...(givesNumbers && { givesNumbers }) },
+                false,
+                written,
+            );
             const shown = tellWork(`Writing ${file}`, () => writing.cancel());
             try {
                 const { rows, notes } = await writing.onPart(({ rows, of }) =>
@@ -46,17 +57,17 @@ async function exportResult(
 /** Passes the rows to a function that writes them, and releases them afterwards. */
 type WithRows = (write: (entry: ResultEntry) => Promise<void>) => Promise<void>;
 
-async function exportStatements(withRows: WithRows, name: string, computed?: readonly number[]): Promise<void> {
+async function exportStatements(withRows: WithRows, name: string, own?: ExportedTable): Promise<void> {
     const answers = await askValues({
         title: "Which table do the statements insert into?",
         text: "Its name appears in them exactly as you write it.",
         stay: "Don't export",
         next: "Export",
-        fields: [{ name: "table", label: "Table", value: name }],
+        fields: [{ name: "table", label: "Table", value: own?.path ?? name }],
     });
     const table = answers?.get("table")?.trim();
     if (table) {
-        await exportRows(withRows, name, "sql", { form: "sql", table }, computed);
+        await exportRows(withRows, name, "sql", { form: "sql", table }, own);
     }
 }
 
@@ -65,7 +76,7 @@ const decimalComma = (1.5).toLocaleString().includes(",");
 
 async function exportRows(
     withRows: WithRows,
-    ...how: [name: string, extension: string, form: ExportForm, without?: readonly number[]]
+    ...how: [name: string, extension: string, form: ExportForm, table?: ExportedTable]
 ): Promise<void> {
     try {
         await withRows((entry) => exportResult(entry, ...how));
@@ -76,11 +87,10 @@ async function exportRows(
     }
 }
 
-/** `computed` are the columns that a database fills itself, and so refuses in statements. */
-export const exportEntries = (withRows: WithRows, name: string, computed?: readonly number[]): MenuEntries => [
+export const exportEntries = (withRows: WithRows, name: string, table?: ExportedTable): MenuEntries => [
     { label: "CSV", run: () => void exportRows(withRows, name, "csv", { form: "csv", withNames: true }) },
     { label: "CSV for Excel", run: () => void exportRows(withRows, name, "csv", { form: "excelCsv", decimalComma }) },
     { label: "Excel workbook", run: () => void exportRows(withRows, name, "xlsx", { form: "xlsx" }) },
     { label: "JSON", run: () => void exportRows(withRows, name, "json", { form: "json" }) },
-    { label: "SQL statements…", run: () => void exportStatements(withRows, name, computed) },
+    { label: "SQL statements…", run: () => void exportStatements(withRows, name, table) },
 ];

@@ -1,6 +1,7 @@
 import { Fragment, type ReactNode } from "react";
 import { startDatabase } from "../../backend/connections/savedConnection.ts";
 import { compareEntries } from "../data-compare/openCompare.ts";
+import { pathInSql } from "../../language/sqlNames.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
@@ -102,8 +103,14 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
         ...removeRelationEntries(id, state, model!),
     ];
     const exports = (): MenuEntries => {
-        const computed = model!.shape.columns.flatMap(({ fixed }, column) => (fixed === "computed" ? [column] : []));
-        return exportEntries((write) => withAllRows(id, model!, write), model!.place.name, computed);
+        const { place, shape } = model!;
+        const columns = (why: "computed" | "numbered"): number[] =>
+            shape.columns.flatMap(({ fixed }, column) => (fixed === why ? [column] : []));
+        return exportEntries((write) => withAllRows(id, model!, write), place.name, {
+            path: pathInSql(connection!.engine, place.schema, place.name),
+            computed: columns("computed"),
+            numbered: columns("numbered"),
+        });
     };
     return (
         <div className="bar" data-region="bar" onMouseDown={returnKeys}>
