@@ -37,6 +37,9 @@ function partsOf(value: string | Uint8Array): (string | Uint8Array)[] {
 const exactColumn = ({ name: called, type }: Column): string =>
     /^float/i.test(type) ? `${name(called)} + 0e0 as ${name(called)}` : name(called);
 
+/** The name of a check in a statement that creates a table. */
+const checkName = /(?<=^ *)CONSTRAINT (?:`(?:[^`]|``)+`|\S+) (?=CHECK \()/gm;
+
 const release = (version: unknown): string | undefined => /^\d+\.\d+/.exec(String(version))?.[0];
 
 const isComputed = ({ value }: Column): boolean => value.from === "expression";
@@ -117,8 +120,10 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
             target = await makeMysqlDatabase(copy, schema.options.collate!);
         },
         async run(statements) {
+            // In MariaDB, the checks of two tables can have the same name. MySQL then names them itself.
+            const isNamed = !/mariadb/i.test(schema.version) || target!.session.server.startsWith("MariaDB");
             for (const text of statements) {
-                await inCopy({ text: target!.withOwn(text) });
+                await inCopy({ text: target!.withOwn(isNamed ? text : text.replaceAll(checkName, "")) });
             }
         },
         async prepare() {
