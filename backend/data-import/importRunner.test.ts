@@ -491,7 +491,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         await run(
             "create table importing.secured (id int, amount int not null)",
             "alter table importing.secured enable row level security, force row level security",
-            "create policy small on importing.secured using (amount is null or amount < 5)",
+            "create policy small on importing.secured using ((amount >= 5) is not true)",
             "create role importer login",
             "grant usage on schema importing to importer",
             "grant all on importing.secured to importer",
