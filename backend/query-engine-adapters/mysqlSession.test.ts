@@ -11,6 +11,9 @@ const server = await databaseServer("mariadb");
 const bytes = (...values: number[]) => Buffer.from(values);
 const numbers = (most: number): string => `json_table(concat('[', repeat('0,', ${most - 1}), '0]'), '$[*]' columns (n for ordinality))`;
 
+/** A query with this number of bytes. */
+const withLength = (bytes: number): string => `select '${"x".repeat(bytes - 13)}' > 1`;
+
 describe.runIf(server)("a MySQL session", () => {
     const connection: SavedConnection = {
         id: "m",
@@ -155,6 +158,16 @@ describe.runIf(server)("a MySQL session", () => {
             expect((await running).worked).toBe(false);
         }
         expect(await run("select * from mine")).toMatchObject({ worked: true, told: [{ rows: [["1"]] }] });
+    });
+
+    test("a statement that is too long for the server doesn't end the session", async () => {
+        const [most] = await recordRun(session, "select @@max_allowed_packet").then(({ told }) =>
+            "rows" in told[0]! ? told[0].rows[0]! : [],
+        );
+        expect(await run(withLength(Number(most) - 4))).toMatchObject({ worked: true });
+        expect(await run(withLength(Number(most) - 3))).toMatchObject({
+            told: [{ text: expect.stringContaining("max_allowed_packet") as string }],
+        });
     });
 
     test("a read-only connection can't write", async () => {

@@ -66,7 +66,10 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         ...(target.runsScripts ? [] : ["session autocommit = 1"]),
     ];
     await lifeline.whileAlive(ask(client, `set ${settings.join(", ")}`));
-    const [[version = "", initialDatabase] = []] = await lifeline.whileAlive(ask(client, "select version(), database()"));
+    const about = "select version(), database(), @@max_allowed_packet";
+    const [[version = "", initialDatabase, packet] = []] = await lifeline.whileAlive(ask(client, about));
+    /** The command takes up to three bytes of its packet. */
+    const mostBytes = Number(packet) - 3;
     // Some servers that speak this protocol don't have these variables.
     const identify = async (connection: Connection): Promise<string | undefined> =>
         (await ask(connection, whichServer).catch(() => []))[0]?.[0];
@@ -138,11 +141,18 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
                 sink.message({ severity: "info", text: given.info.replaceAll("  ", ", ") });
             }
         };
+        const sql = [text, ...others.map((other) => other.text)].join(";\n");
+        const values = [...(parameters ?? []), ...others.flatMap((other) => other.parameters ?? [])];
+        const bytes = [sql, ...values].reduce<number>((sum, part) => sum + Buffer.byteLength(String(part ?? "")), 0);
+        if (bytes >= mostBytes) {
+            // The server would end the session without a reason.
+            const sizes = `The statement has ${bytes.toLocaleString("en")} bytes, and the server accepts fewer than ${mostBytes.toLocaleString("en")}.`;
+            sink.message({ severity: "error", text: `${sizes} It was not sent. Split it, or raise max_allowed_packet on the server.` });
+            return false;
+        }
         try {
             await lifeline.whileAlive(
                 new Promise<void>((resolve) => {
-                    const sql = [text, ...others.map((other) => other.text)].join(";\n");
-                    const values = [...(parameters ?? []), ...others.flatMap((other) => other.parameters ?? [])];
                     const query = client.query({ sql, ...(values.length > 0 && { values }) });
                     watchEndOfResults(query, end);
                     query.on("fields", begin);
