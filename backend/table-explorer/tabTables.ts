@@ -139,8 +139,8 @@ export class TabTables {
         const { engine } = connection;
         const [objects, { looseRelations }, shown] = await Promise.all([
             knownObjects(metaInfo, engine, place, signal).then((known) => {
-                // The structure doesn't include the tables of PostgreSQL's extensions.
-                const isLeftOut = known.length > 0 && !known.some(({ schema, name }) => schema === place.schema && name === place.name);
+                // The structure doesn't include the tables of extensions.
+                const isLeftOut = engine === "pgsql" && !known.some(({ schema, name }) => schema === place.schema && name === place.name);
                 return isNew || isLeftOut ? this.withFreshTable(tab, place, engine, known, signal) : known;
             }),
             annotations.read(place.connection, place.database),
