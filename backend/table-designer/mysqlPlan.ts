@@ -9,7 +9,14 @@ import type { DesignColumn, DesignStep } from "./designTypes.ts";
 import { droppedColumnLoss, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import { rowsAgainst } from "./rowsAgainst.ts";
-import { computesFrom, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import {
+    computedFromDropped,
+    computesFrom,
+    withColumnsMadeAnew,
+    withPartsMadeAnew,
+    type ColumnChange,
+    type TableChanges,
+} from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
@@ -17,14 +24,22 @@ const name = (text: string): string => nameInSql("mysql", text);
 const isVirtual = ({ value }: Column): boolean => value.from === "expression" && !value.stored;
 
 /**
- * Returns the columns that can't be changed, only recreated: a virtual column that becomes any other kind, or the other way round, and
- * everything that is computed from one of these or from a renamed column.
+ * Returns the columns that can't be changed, only recreated: a virtual column that becomes any other kind, or the other way round, one that
+ * was computed from a dropped column, and everything that is computed from one of these or from a renamed column.
  */
-function recreated({ keptColumns }: TableChanges, renamed: readonly string[]): ReadonlySet<ColumnChange> {
-    const found = new Set(keptColumns.filter(({ before, after }) => isVirtual(before) !== isVirtual(after)));
+function recreated(changes: TableChanges, renamed: readonly string[]): ReadonlySet<ColumnChange> {
+    const { keptColumns } = changes;
+    // A stored column keeps its values if it's no longer computed.
+    const isStillComputed = ({ after }: ColumnChange): boolean => after.value.from === "expression";
+    const found = new Set(
+        keptColumns.filter(
+            (change) =>
+                isVirtual(change.before) !== isVirtual(change.after) || (isStillComputed(change) && computedFromDropped(changes, change)),
+        ),
+    );
     const names = [...renamed, ...[...found].map(({ after }) => after.name)];
     for (;;) {
-        const next = keptColumns.find((change) => !found.has(change) && computesFrom("mysql", change, names));
+        const next = keptColumns.find((change) => isStillComputed(change) && !found.has(change) && computesFrom("mysql", change, names));
         if (!next) {
             return found;
         }
@@ -185,7 +200,8 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
     for (const column of changes.droppedColumns) {
         const told = await droppedColumnLoss("mysql", path, column, count);
         let called = column.name;
-        const isFirst = renamed.length > 0 && column.value.from === "expression";
+        const isRecreated = changes.addedColumns.some(({ was }) => was === column.name);
+        const isFirst = renamed.length > 0 && (isRecreated || column.value.from === "expression");
         if (isAlone && !isFirst && changes.columnNames.some(({ to }) => to === column.name)) {
             // Another column takes this name first, and this one can't be dropped before the columns that are computed from it have
             // changed.

@@ -14,7 +14,7 @@ import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTe
 import type { Target } from "../connections/savedConnection.ts";
 import { noOptions, type Column, type Index } from "../metaInfo/schemaModel.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
-import type { TableDesign } from "./designTypes.ts";
+import type { DesignColumn, TableDesign } from "./designTypes.ts";
 import { mentions } from "./columnsInSql.ts";
 import { createTableDesigner } from "./tableDesigner.ts";
 
@@ -199,7 +199,7 @@ function changeAnything(engine: "pgsql" | "mysql" | "sqlite", draft: Draft, rand
     );
     const [one, two] = [pick(numbers), pick(numbers)];
     const written = (name: string): string => nameInSql(engine, name);
-    switch (random(15)) {
+    switch (random(19)) {
         case 0:
         case 1:
         case 2:
@@ -244,6 +244,17 @@ function changeAnything(engine: "pgsql" | "mysql" | "sqlite", draft: Draft, rand
             const added = sections.indexes.add(draft);
             const text = `${written(one.now.name)}${one === two ? "" : `, ${written(two.now.name)} desc`}`;
             return [type("indexes", "Columns", added.id, text, added.draft), `index ${text}`];
+        }
+        case 15:
+            // A column of the primary key always needs a value.
+            return row.now.value.from === "expression" || ["id", "s", "row_no"].includes(row.id)
+                ? [draft, "nothing"]
+                : set({ nullable: !row.now.nullable }, row.now.nullable ? "required" : "not required");
+        case 16:
+            return [type("columns", "Default", one.id, random(2) === 0 ? "7" : ""), `${one.now.name}: another default`];
+        case 17: {
+            const computed = live.find(({ now }) => now.value.from === "expression");
+            return computed ? [type("columns", "Default", computed.id, ""), `${computed.now.name} keeps its values`] : [draft, "nothing"];
         }
         case 13: {
             const computed = live.find(({ now }) => now.value.from === "expression");
@@ -361,13 +372,12 @@ test.each(running)(
             }
             const path = (name: string): string => pathInSql(engine, schema, name);
             const name = (text: string): string => nameInSql(engine, text);
-            const isComputedAnew = ({ value }: Column): boolean =>
-                value.from === "expression"
-                && (value.expression.endsWith("+ 1")
-                    || after.columns.some(
-                        (own) => mentions(engine, value.expression, own.name) && (own.was === undefined || isComputedAnew(own)),
-                    ));
-            const kept = after.columns.filter((own) => own.was !== undefined && !isComputedAnew(own));
+            const isLost = ({ was }: DesignColumn): boolean => steps.some(({ loses }) => loses?.includes(`${was} has values`));
+            const isOther = (own: DesignColumn): boolean =>
+                own.was === undefined || isLost(own) || (own.value.from === "expression" && isComputedAnew(own.value.expression));
+            const isComputedAnew = (expression: string): boolean =>
+                expression.endsWith("+ 1") || after.columns.some((own) => mentions(engine, expression, own.name) && isOther(own));
+            const kept = after.columns.filter((own) => !isOther(own));
             const valuesOf = (table: string, names: string[]) =>
                 session.rows(
                     `select ${names.map(name).join(", ")} from ${path(table)} order by ${names.map((_, at) => at + 1).join(", ")}`,

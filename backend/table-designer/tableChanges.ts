@@ -278,7 +278,14 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
         ),
         keptColumns: changes.keptColumns.filter((change) => !anew.includes(change)),
         // These may be computed from the dropped columns, so they come first.
-        droppedColumns: [...anew.map(({ before, after }) => ({ ...before, name: after.was! })), ...changes.droppedColumns],
+        droppedColumns: [
+            ...anew.map(({ before, after }): Column => {
+                // Values that won't be computed again are lost like any others.
+                const value = isComputed(after) ? before.value : ({ from: "nothing" } as const);
+                return { ...before, name: after.was!, value };
+            }),
+            ...changes.droppedColumns,
+        ],
         columnNames: changes.columnNames.filter(({ from }) => !anew.some(({ after }) => after.was === from)),
         addedColumns: [...changes.addedColumns, ...anew.map(({ after }) => after)],
     };
