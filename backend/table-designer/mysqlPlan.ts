@@ -23,14 +23,15 @@ const name = (text: string): string => nameInSql("mysql", text);
 
 const isVirtual = ({ value }: Column): boolean => value.from === "expression" && !value.stored;
 
+/** Otherwise, a stored column keeps its values. */
+const isStillComputed = ({ after }: ColumnChange): boolean => after.value.from === "expression";
+
 /**
  * Returns the columns that can't be changed, only recreated: a virtual column that becomes any other kind, or the other way round, one that
  * was computed from a dropped column, and everything that is computed from one of these or from a renamed column.
  */
 function recreated(changes: TableChanges, renamed: readonly string[]): ReadonlySet<ColumnChange> {
     const { keptColumns } = changes;
-    // A stored column keeps its values if it's no longer computed.
-    const isStillComputed = ({ after }: ColumnChange): boolean => after.value.from === "expression";
     const found = new Set(
         keptColumns.filter(
             (change) =>
