@@ -9,6 +9,14 @@ import { freePort } from "./sshServer.ts";
 /** The server refuses to run as root. This is the user id of "nobody" where root runs the tests. */
 const nobody = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
 
+/** Statements that add the time zone Test/Autumn. At the second 10,000, its offset changes from two hours to one. */
+export const autumnZone: readonly string[] = [
+    "replace into mysql.time_zone values (9999, 'N')",
+    "replace into mysql.time_zone_name values ('Test/Autumn', 9999)",
+    "replace into mysql.time_zone_transition values (9999, -2000000000, 1), (9999, 10000, 0)",
+    "replace into mysql.time_zone_transition_type values (9999, 0, 3600, 0, 'W'), (9999, 1, 7200, 1, 'S')",
+];
+
 /** User "root" without a password; an empty database "test". `PELQUIN_MYSQL` is the path of MySQL's program `mysqld`. */
 export const startMysql = async (folder: string, ...options: string[]): ReturnType<StartServer> => {
     const program = process.env.PELQUIN_MYSQL;

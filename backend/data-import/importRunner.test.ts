@@ -8,6 +8,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { engineIds, type EngineId } from "../../language/engines.ts";
 import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { exactValues } from "../../tools/exactValues.ts";
+import { autumnZone } from "../../tools/mysql.ts";
 import { realTypes } from "../../tools/realTypes.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
@@ -287,6 +288,23 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             ["2026-04-03 05:58:00"],
             // MariaDB cuts off what doesn't fit into the column, and MySQL rounds it.
             [engine === "pgsql" ? "2026-04-03 15:58:00.5" : onMysql ? "2026-04-03 15:58:01" : "2026-04-03 15:58:00"],
+        ]);
+    });
+
+    test.runIf(engine === "mysql" && onMysql)("times stay apart in the hour when the clocks are set back", async () => {
+        await run(...autumnZone, "create table autumn (made timestamp null)");
+        const here: Target = { ...target, connection: { ...target.connection, timeZone: "Test/Autumn" } };
+        await runImport(
+            { target: here, schema, table: "autumn", isNew: false },
+            [{ name: "made", type: engineTypes.mysql.toCanonical("timestamp") }],
+            sourceOf([["1970-01-01 02:30:00+00:00"], ["1970-01-01 03:30:00+00:00"]]),
+            { stopsAtBadRow: true },
+            async () => {},
+            new AbortController().signal,
+        );
+        expect(await run("set time_zone = '+00:00'", "select made from autumn")).toEqual([
+            ["1970-01-01 02:30:00"],
+            ["1970-01-01 03:30:00"],
         ]);
     });
 

@@ -9,6 +9,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
+import { autumnZone } from "../../tools/mysql.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { createFileProcess } from "../files/fileProcess.ts";
@@ -541,13 +542,9 @@ test.runIf(mariadb)("MySQL returns each row once when equal rows are sorted by l
 });
 
 test.runIf(mariadb)("MySQL returns each timestamp once, even in the hour when the clocks are set back", async () => {
-    // At the second 10,000, the time zone's offset changes from two hours to one.
     await run(
         "mysql",
-        "replace into mysql.time_zone values (9999, 'N')",
-        "replace into mysql.time_zone_name values ('Test/Autumn', 9999)",
-        "replace into mysql.time_zone_transition values (9999, -2000000000, 1), (9999, 10000, 0)",
-        "replace into mysql.time_zone_transition_type values (9999, 0, 3600, 0, 'W'), (9999, 1, 7200, 1, 'S')",
+        ...autumnZone,
         "create table log (id int primary key, made timestamp null)",
         "set time_zone = '+00:00'",
         `insert into log values ${numbered(150, (at) => `(${at}, ${at % 10 ? `from_unixtime(${6000 + at * 60})` : "null"})`)}`,

@@ -100,7 +100,6 @@ function literalOf({ type }: ImportColumn, srid?: string): (value: string) => st
         case "binary":
             return (value) => (/^[\da-f]*$/i.test(value) ? `X'${value}'` : quoted(value));
         case "timestamp":
-            // Only the newest servers accept an offset, and none stores it.
             return type.hasZone && type.endsIn2038
                 ? (value) => {
                       const [, day, clock, fraction = "", offset] = /^(\S+) (\d\d:\d\d:\d\d)(\.\d+)? ?([-+]\d\d:\d\d)$/.exec(value) ?? [];
@@ -110,7 +109,10 @@ function literalOf({ type }: ImportColumn, srid?: string): (value: string) => st
                       }
                       // Many servers convert a time to NULL if they don't support its offset, such as +14:00.
                       const utc = moment.toISOString().slice(0, 19).replace("T", " ") + fraction;
-                      return `convert_tz(${quoted(utc)}, '+00:00', @@session.time_zone)`;
+                      // When the clocks are set back, two hours look the same without an offset. Only newer versions of MySQL accept one, and
+                      // they ignore it if they have to round the value.
+                      const exact = fraction.length <= 1 + (type.digits ?? 0) ? `/*!80019 ${quoted(`${utc}+00:00`)}, */ ` : "";
+                      return `coalesce(${exact}convert_tz(${quoted(utc)}, '+00:00', @@session.time_zone))`;
                   }
                 : quoted;
         case "other":
