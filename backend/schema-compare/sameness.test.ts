@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { describe as described, noOptions, type Column, type Index, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import { createSameness } from "./sameness.ts";
+import { foldedTables } from "./schemaReading.ts";
 
 const column = (name: string, type: string, more: Partial<Column> = {}): Column => ({
     name,
@@ -173,4 +174,10 @@ test.each<[isSame: boolean, engine: EngineId, what: string, own: SchemaObject, o
 ])("%s: %s, %s", (isSame, engine, _, own, other) => {
     const options = { collate: "Latin1_General_CI_AS" };
     expect(createSameness(engine, [{ options }, { options }]).isSame(own, other)).toBe(isSame);
+});
+
+test.each([true, false])("tables of MySQL have one name in any case if one server ignores it: %s", (isFolding) => {
+    const { keyOf, isSame } = createSameness("mysql", [{ options: isFolding ? { [foldedTables]: "" } : {} }, { options: {} }]);
+    const [own, other] = ["Orders", "orders"].map((name) => ({ ...view(`select * from \`${name}\``), name }));
+    expect([keyOf(own!) === keyOf(other!), isSame(own!, other!)]).toEqual([isFolding, isFolding]);
 });

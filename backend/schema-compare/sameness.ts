@@ -12,7 +12,7 @@ import {
     type SchemaObject,
     type Table,
 } from "../metaInfo/schemaModel.ts";
-import { unseenRules } from "./schemaReading.ts";
+import { foldedTables, unseenRules } from "./schemaReading.ts";
 import { writtenForms } from "./writtenForm.ts";
 
 type Part = Index | ForeignKey | Check;
@@ -72,7 +72,9 @@ const withNewNames = (engine: EngineId, text: string): string =>
     engine === "mysql" ? text.replaceAll(/(?<![a-z\d])utf8(?![a-z\d])/gi, "utf8mb3") : text;
 
 const foldsNames = (engine: EngineId, schemas: readonly Pick<DatabaseSchema, "options">[]): boolean =>
-    engine === "mssql" ? schemas.every(({ options }) => /_CI/i.test(options.collate ?? "")) : engine !== "mysql";
+    engine === "mssql"
+        ? schemas.every(({ options }) => /_CI/i.test(options.collate ?? ""))
+        : engine !== "mysql" || schemas.some(({ options }) => foldedTables in options);
 
 /** `settled` maps texts to the form that PostgreSQL gives them when it reads them again. */
 export function createSameness(

@@ -57,6 +57,9 @@ export const unseenRules = "unseen rules";
 /** Set in a database's options to the kinds of objects of which the login may not see all, separated by commas. */
 export const unseenObjects = "unseen objects";
 
+/** Set in a database's options if the MySQL server ignores the case of table names, as on Windows and macOS. */
+export const foldedTables = "folded tables";
+
 /** The option of SQL Server's tables that names the table with their old rows. */
 export const historyTable = "system_versioning history_table";
 
@@ -126,12 +129,17 @@ export async function readSchema(
     );
     const hidesRules = engine === "mysql" && counts.get("foreignKeys") !== 0 && counts.get("references") === 0;
     const hidden = await unseenKinds(engine, ask);
-    const unseen = { ...(hidesRules && { [unseenRules]: "" }), ...(hidden.length > 0 && { [unseenObjects]: hidden.join(",") }) };
+    const isFolding = engine === "mysql" && (await ask({ text: "select @@lower_case_table_names" }))[0]?.[0] !== "0";
+    const found = {
+        ...(hidesRules && { [unseenRules]: "" }),
+        ...(hidden.length > 0 && { [unseenObjects]: hidden.join(",") }),
+        ...(isFolding && { [foldedTables]: "" }),
+    };
     const objects =
         engine === "oracle" && hidden.includes("package")
             ? schema.objects.map(withoutPartOfPackage)
             : engine === "mssql"
               ? withoutMadeUpHistories(schema.objects)
               : schema.objects;
-    return { schema: { ...schema, objects, options: { ...schema.options, ...unseen } }, timings };
+    return { schema: { ...schema, objects, options: { ...schema.options, ...found } }, timings };
 }

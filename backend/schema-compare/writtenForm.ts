@@ -47,7 +47,7 @@ export function writtenForms(engine: EngineId, foldsNames: boolean): WrittenForm
             } else if (isOfSql && /^\$\w*\$/.test(piece)) {
                 written.push(form(piece.replaceAll(/^\$\w*\$|\$\w*\$$/g, ""), true));
             } else {
-                written.push(/^[\p{L}_]/u.test(piece) && !piece.endsWith("'") ? word(piece) : piece);
+                written.push(/^[\p{L}_`]/u.test(piece) && !piece.endsWith("'") ? word(piece) : piece);
             }
         }
         return written.join(" ");
