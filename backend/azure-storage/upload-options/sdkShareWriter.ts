@@ -108,8 +108,17 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
                     ),
                 );
             }
-            // Without the rights of the replaced file, it would get those of its folder.
-            await file.rename(path, { replaceIfExists: known !== null, filePermissionKey: replaced?.rights, metadata, abortSignal });
+            const options = { replaceIfExists: known !== null, metadata, abortSignal };
+            try {
+                // Otherwise, it would get the rights of its folder instead of those of the replaced file.
+                await file.rename(path, { ...options, filePermissionKey: replaced?.rights });
+            } catch (error) {
+                // Not everyone who may write a file may also set its rights.
+                if (replaced?.rights === undefined || (error as { statusCode?: number }).statusCode !== 403) {
+                    throw error;
+                }
+                await file.rename(path, options);
+            }
         },
         // The rename is the last step, and removes the temporary file.
         async isFinished(path, job, size, known, abortSignal) {
