@@ -15,7 +15,9 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
                 return true;
             }
         }
-        return false;
+        // Other programs' marks have no slash at the end.
+        const name = folder.slice(0, -1);
+        return !isFolder(name) && (await port.look(container, name, signal))?.isMark === true;
     }
 
     async function look(container: string, path: string, signal: AbortSignal): Promise<StorageItem | undefined> {

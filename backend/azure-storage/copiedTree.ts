@@ -10,10 +10,14 @@ export async function* copiedTree(
     signal: AbortSignal,
 ): AsyncGenerator<StorageItem[]> {
     const filled = new Set<string>();
+    const empty = new Set<string>();
     for await (const found of provider.walk(holder, top, signal)) {
         found.forEach(({ path }) => filled.add(folderOf(path)));
-        yield found.filter(({ path }) => !isFolder(path) || !filled.delete(path));
+        found.filter(({ path }) => isFolder(path) && !filled.has(path)).forEach(({ path }) => empty.add(path));
+        yield found.filter(({ path }) => !isFolder(path));
     }
+    // A folder that another program has marked may be returned once for its mark, and again after its content.
+    yield [...empty].filter((path) => !filled.has(path)).map((path) => ({ kind: "folder", path }));
     if (top !== "" && !filled.has(top)) {
         if (!(await provider.look(holder, top, signal))) {
             throw new StorageRefusal(storageError("missing", `${nameOf(top)} no longer exists. Refresh the folder.`));

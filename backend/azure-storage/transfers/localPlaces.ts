@@ -40,7 +40,7 @@ export function sharedFolder(paths: readonly string[]): string {
 }
 
 /**
- * Returns a function with the local path of each file of a download. The folders are the same as on the service below `from`. If two names
+ * Returns a function with the local path of each file and empty folder of a download. The folders are the same as on the service below `from`. If two names
  * would be the same here, the later one gets a number: a folder and a file can have the same name on the service, and local names may
  * differ.
  */
@@ -65,5 +65,5 @@ export function createLocalPlaces(to: string, from: string, localName: (path: st
         return known;
     }
 
-    return placeOf;
+    return (path) => (isFolder(path) ? folderAt(path).place : placeOf(path));
 }

@@ -313,15 +313,21 @@ test("files whose names would be the same on this computer get different names",
     for (const name of [...names, long]) {
         await container.getBlockBlobClient(name).upload(name, name.length);
     }
+    // The mark with which another program represents the folder "5" is listed before "5-old", and the folder's content after it.
+    await container.getBlockBlobClient("twice/marked/5").upload("", 0, { metadata: { hdi_isfolder: "true" } });
+    for (const name of ["twice/marked/5-old/x", "twice/marked/5/x"]) {
+        await container.getBlockBlobClient(name).upload(name, name.length);
+    }
     const manager = await open();
     // As in the results of a search: some items are in a folder that is also selected.
-    const found = ["twice/1/report.txt", "twice/2/", "twice/2/report.txt", "twice/3/", "twice/3", "twice/4/", long];
+    const found = ["twice/1/report.txt", "twice/2/", "twice/2/report.txt", "twice/3/", "twice/3", "twice/4/", "twice/marked/", long];
     const items = found.map((path) => ({ kind: path.endsWith("/") ? ("folder" as const) : ("file" as const), path }));
     const id = manager.start({ kind: "download", from: holder, items, to: join(own, "back"), ifThere: "ask" }, "found", "back");
-    expect(await until(manager, id, "done", "failed", "asks")).toMatchObject({ state: "done", files: { done: 7 } });
+    expect(await until(manager, id, "done", "failed", "asks")).toMatchObject({ state: "done", files: { done: 9 } });
     const read = (path: string): string => readFileSync(join(own, "back", path), "utf8");
     expect(["1/report.txt", "2/report.txt", "3 (2)", "3/inside", "4/_/x", "4/_ (2)/x"].map(read)).toEqual(names);
-    expect(readdirSync(join(own, "back"))).toHaveLength(6);
+    expect(readdirSync(join(own, "back"))).toHaveLength(7);
+    expect(readdirSync(join(own, "back/marked")).toSorted()).toEqual(["5", "5-old"]);
     await manager.end();
 });
 
