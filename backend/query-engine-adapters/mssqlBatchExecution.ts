@@ -34,8 +34,12 @@ async function runBatch({ connection, lifeline, statements }: MssqlBatchSession,
     };
     const sent = new Promise<boolean>((resolve) => {
         const request = new Request(text, (error) => {
-            if ((error as NodeJS.ErrnoException | undefined)?.code === "ECANCEL") {
+            const { code } = (error ?? {}) as NodeJS.ErrnoException;
+            if (code === "ECANCEL") {
                 sink.message({ severity: "info", text: "The server stopped the batch." });
+            } else if (code === "UNKNOWN") {
+                // It reported a failure without an error message, as it does after faults of its own.
+                sink.message({ severity: "error", text: "The server failed without giving a reason. The results may be wrong." });
             }
             resolve(!error && !hasFailed);
         });

@@ -122,6 +122,7 @@ test("the session keeps track of its transaction and database", async () => {
             say.transactionEnds("rollback"),
             say.done({ kind: "update", failed: true, last: true }),
         ]),
+        fault: say.done({ failed: true, last: true }),
         use: Buffer.concat([say.database("shop"), say.message(5701, 10, "Changed database context to 'shop'."), done]),
     };
     const session = await open((batch, { transaction }) =>
@@ -146,6 +147,7 @@ test("the session keeps track of its transaction and database", async () => {
     await run("commit");
     expect(session.transaction()).toBe("none");
     expect(await run("use")).toEqual([]);
+    expect(await run("fault")).toMatchObject([{ severity: "error" }]);
     expect(session.database()).toBe("shop");
 });
 

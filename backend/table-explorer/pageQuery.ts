@@ -82,7 +82,9 @@ export class TableQueries {
     public count(query: TableQuery): Statement {
         const values: StatementValues = { parameters: [] };
         const { from, where } = this.partsOf(query, values, []);
-        return { text: `SELECT COUNT(*) FROM ${from}${where ? ` WHERE ${where}` : ""}`, ...values };
+        // In SQL Server, COUNT fails for more than 2,147,483,647 rows.
+        const counted = this.engine === "mssql" ? "COUNT_BIG" : "COUNT";
+        return { text: `SELECT ${counted}(*) FROM ${from}${where ? ` WHERE ${where}` : ""}`, ...values };
     }
 
     private partsOf(query: TableQuery, values: StatementValues, order: readonly Term[], behind?: string): QueryParts {
