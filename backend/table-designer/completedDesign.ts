@@ -67,9 +67,17 @@ function withCurrentTime(before: Column | undefined, column: DesignColumn): Desi
         : column;
 }
 
+/**
+ * In SQL Server, a type without its size has a very small one: "decimal" has no decimal places, and "varchar" has room for one letter. The
+ * statements show that.
+ */
+const withOwnSize = (type: string): string =>
+    type.replace(/^(?:decimal|numeric)$/i, "$&(18,0)").replace(/^(?:n?(?:var)?char|(?:var)?binary)$/i, "$&(1)");
+
 function completedColumn(engine: EngineId, before: TableDesign | undefined, given: DesignColumn): DesignColumn {
     const old = before?.columns.find(({ name }) => name === given.was);
-    const column = engine === "mysql" ? withCurrentTime(old, given) : given;
+    const column =
+        engine === "mysql" ? withCurrentTime(old, given) : engine === "mssql" ? { ...given, type: withOwnSize(given.type) } : given;
     const { type, value, options } = column;
     if (engine === "sqlite" && value.from === "identity" && type.toUpperCase() !== "INTEGER") {
         // Only a column with this exact type can be numbered automatically.

@@ -22,13 +22,9 @@ const growing =
 /** The number of bytes that SQL Server uses for a number with this many digits. */
 const decimalBytes = (digits = 18): number => [9, 19, 28, 38].findIndex((most) => digits <= most) * 4 + 5;
 
-/** In SQL Server, a type without its size has a very small one: "decimal" has no decimal places, and "varchar" has room for one letter. */
-const withOwnSize = (engine: EngineId, type: string): string =>
-    engine === "mssql" ? type.replace(/^(?:decimal|numeric)$/i, "$&(18,0)").replace(/^(?:n?(?:var)?char|(?:var)?binary)$/i, "$&(1)") : type;
-
 /** Whether all values fit the new type without being rewritten. */
 export function keepsRows(engine: EngineId, from: string, to: string): boolean {
-    const [old, wanted] = [sizeOf(from), sizeOf(withOwnSize(engine, to))];
+    const [old, wanted] = [sizeOf(from), sizeOf(to)];
     if (from === to) {
         return true;
     }
@@ -188,7 +184,7 @@ export async function typeChangeLoss(
     count: PlanServer["count"],
 ): Promise<Pick<DesignStep, "loses" | "fails">> {
     const name = nameInSql(engine, column);
-    const misfit = misfitOf(engine, name, from, withOwnSize(engine, to));
+    const misfit = misfitOf(engine, name, from, to);
     if (misfit === "all fit") {
         return {};
     }
