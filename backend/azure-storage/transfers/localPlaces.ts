@@ -40,9 +40,9 @@ export function sharedFolder(paths: readonly string[]): string {
 }
 
 /**
- * Returns a function with the local path of each file and empty folder of a download. The folders are the same as on the service below `from`. If two names
- * would be the same here, the later one gets a number: a folder and a file can have the same name on the service, and local names may
- * differ.
+ * Returns a function with the local path of each file and empty folder of a download. The folders are the same as on the service below
+ * `from`. If two names would be the same here, the later one gets a number: a folder and a file can have the same name on the service, and
+ * local names may differ.
  */
 export function createLocalPlaces(to: string, from: string, localName: (path: string) => string): (path: string) => string {
     const folders = new Map<string, LocalFolder>([[from, { place: to, taken: new Set() }]]);
