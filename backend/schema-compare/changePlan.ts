@@ -174,8 +174,9 @@ export async function planChanges(
         );
     }
 
+    const [isMariadb, likeMariadb] = [target, source].map(({ version }) => /mariadb/i.test(version));
     // MySQL drops and recreates changed routines.
-    const replaced = engine === "mysql" && !/mariadb/i.test(target.version) ? changes.keys() : [];
+    const replaced = engine === "mysql" && !isMariadb ? changes.keys() : [];
     const madeAgain = [...new Set([...comesBack, ...replaced])];
     const plan: ChangePlan = {
         ahead: [],
@@ -186,6 +187,11 @@ export async function planChanges(
         madeAgain,
         grants: [],
     };
+    if (isMariadb !== likeMariadb) {
+        const why =
+            "MySQL and MariaDB write types, expressions and collations differently. Much of this may be equal already, or be refused.";
+        plan.left.push({ key: "", why });
+    }
     if (unseenRules in source.options) {
         const made = [...created.filter(isTable), ...moves.filter(({ added }) => added.length > 0).map(({ table }) => table)];
         const why = "Its foreign keys are created without ON DELETE and ON UPDATE rules, which the other login may not read.";
