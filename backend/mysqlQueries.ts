@@ -70,8 +70,7 @@ const tableQueries = (only: string) => {
         ),
         checks: catalogQuery(
             "table name expression level",
-            `select table_name, constraint_name, check_clause, level from (${checks}) c where true${only}
-            /*!80016 order by table_name, constraint_name */`,
+            `select table_name, constraint_name, check_clause, level from (${checks}) c where true${only}`,
         ),
     } as const;
 };
