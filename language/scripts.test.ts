@@ -239,3 +239,22 @@ test("a long routine in PostgreSQL's SQL is checked like a short one", async () 
     expect(marksIn(1)).toHaveLength(3);
     expect(marksIn(2500)).toEqual(marksIn(1));
 });
+
+const queryOf = (columns: readonly string[]): string => `SELECT ${columns.join(",\n")} FROM t;`;
+
+test.each(dialects)("in a long query for %s, mistakes are marked at their places after each change", async (engine) => {
+    const make = await scriptMakers[engine]();
+    const columns = Array.from({ length: 1000 }, (_, index) => `COALESCE(a, b${index}) AS c${index}`);
+    let script = make(queryOf(columns));
+    expect(errorsOf(script)).toEqual([]);
+    const edited = [...columns];
+    const places: number[] = [];
+    for (const place of [300, 700]) {
+        edited[place] = `= ${columns[place]}`;
+        places.push(place);
+        const text = queryOf(edited);
+        script = make(text, script);
+        expect(errorsOf(script).map(({ start }) => start)).toEqual(places.map((one) => text.indexOf(edited[one]!)));
+    }
+    expect(errorsOf(make(queryOf(columns), script))).toEqual([]);
+});

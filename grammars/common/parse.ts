@@ -102,6 +102,10 @@ export function parseScript<P extends ScriptParser, Tree extends ParserRuleConte
     /** The tree is incomplete at this point, so the tree of an empty script is returned instead. */
     const withoutTree = (): ParsedScript<Tree> => ({ ...parseScript("", makeLexer, makeParser, entry), errors, offsetOf });
 
+    // The runtime throws an error for each mistake. Describing where in the code that happened would take longer than the parsing.
+    const engine = Error as { stackTraceLimit?: number };
+    const { stackTraceLimit } = engine;
+    engine.stackTraceLimit = 0;
     const lexer = makeLexer(charactersOf(text));
     lexer.removeErrorListeners();
     lexer.addErrorListener(collector);
@@ -129,5 +133,7 @@ export function parseScript<P extends ScriptParser, Tree extends ParserRuleConte
             return withoutTree();
         }
         throw error;
+    } finally {
+        engine.stackTraceLimit = stackTraceLimit!;
     }
 }

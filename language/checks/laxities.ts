@@ -1,5 +1,6 @@
 import type { EngineId } from "../engines.ts";
-import { statementStarts, wordsIn, type Word } from "../reader/index.ts";
+import type { Word } from "../reader/index.ts";
+import { codeIn } from "./codeIn.ts";
 import { openBracket } from "./openParts.ts";
 import { isNear } from "./repairs.ts";
 import type { Mistake } from "./statementErrors.ts";
@@ -74,12 +75,12 @@ export function laxitiesIn(text: string, engine: EngineId, known?: readonly Word
     if (!mayOmitName && !mayOmitEnd && !mayBeOpen && !mayOmitMark && !maySetWrong) {
         return [];
     }
-    const words = known ?? wordsIn(text, engine);
+    const words = known ?? codeIn(text, engine).words;
     const open = mayBeOpen ? openBracket(words) : undefined;
     return [
         ...(maySetWrong ? misspeltSettings(words) : []),
         ...(mayOmitName ? unnamedQueries(words) : []),
-        ...(mayOmitEnd ? attachedWiths(words, new Set(statementStarts(text, { start: 0, end: text.length }))) : []),
+        ...(mayOmitEnd ? attachedWiths(words, new Set(codeIn(text, engine).starts)) : []),
         ...(open ? [at(open.word, open.opens ? "This ( is never closed." : "This ) closes nothing.")] : []),
         ...(mayOmitMark ? [at(words.at(-1)!, `This ${words.at(-1)!.key === "END" ? "end" : "block"} needs a ';' after it.`)] : []),
     ];

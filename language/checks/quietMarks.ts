@@ -1,6 +1,7 @@
 import type { DialectId } from "../../grammars/dialects.ts";
 import type { EngineId } from "../engines.ts";
-import { statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
+import { wordsIn, type Span, type Word } from "../reader/index.ts";
+import { codeIn } from "./codeIn.ts";
 import { openBracket } from "./openParts.ts";
 import { quietForms, rareStatements } from "./quietForms.ts";
 import type { Mistake, StatementFacts } from "./statementErrors.ts";
@@ -90,12 +91,6 @@ function markedWords(words: readonly Word[], first: number, at: number): string 
     return marked.replace(kindOfTable, "CREATE TABLE ");
 }
 
-/** Returns the starts of the statements in a text. */
-const startsIn = (text: string, engine: EngineId, words: readonly Word[]): number[] =>
-    engine === "mssql"
-        ? statementStarts(text, { start: 0, end: text.length })
-        : words.filter((_, index) => index === 0 || words[index - 1]!.key === ";").map(({ start }) => start);
-
 /** Whether a variable is inside a string. */
 export const isInText = (text: string, engine: EngineId, { start, end }: Span): boolean =>
     wordsIn(text, engine).some((word) => word.kind === "string" && word.start < start && end < word.end);
@@ -108,8 +103,7 @@ const longestHead = 5;
  * positions.
  */
 export function rareStatementsIn(dialect: DialectId, engine: EngineId, text: string): (place: number) => boolean {
-    const words = wordsIn(text, engine);
-    const starts = startsIn(text, engine, words);
+    const { words, starts } = codeIn(text, engine);
     const ends = words.map(({ end }) => end);
     return (place) => {
         const start = starts[countBefore(starts, place + 1) - 1] ?? 0;
@@ -134,9 +128,8 @@ export function siftMarks(
     }
     const forms = patterns.get(dialect) ?? patternsOf(quietForms[dialect]);
     patterns.set(dialect, forms);
-    const words = wordsIn(text, engine);
+    const { words, starts } = codeIn(text, engine);
     const ends = words.map(({ end }) => end);
-    const starts = startsIn(text, engine, words);
     const unchecked = new Set<number>();
     const hasOpenBracket = variables.length > 0 && openBracket(words)?.opens;
 

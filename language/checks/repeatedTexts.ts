@@ -1,5 +1,6 @@
 import type { EngineId } from "../engines.ts";
 import { Excerpt } from "./excerpt.ts";
+import { LongQueries } from "./longQueries.ts";
 import type { ParserText } from "./parserText.ts";
 import { PartMemory } from "./partMemory.ts";
 import type { StatementFacts } from "./statementErrors.ts";
@@ -130,15 +131,19 @@ const mayHoldCode = /\blanguage\b|^do\b/i;
 export function readOnce(engine: EngineId, read: (statement: ParserText) => StatementFacts): (statement: ParserText) => StatementFacts {
     const sound = new PartMemory<boolean>();
     const repetitions = repetitionsOf(engine);
+    const queries = new LongQueries(engine);
+    const readLong = (statement: ParserText): StatementFacts => {
+        const excerpt = repetitions.withoutLongLists(statement.text);
+        const { errors, unchecked } = read(excerpt ? { ...statement, text: excerpt.text } : statement);
+        return { errors: excerpt ? errors.map((error) => ({ ...error, ...excerpt.sourceOf(error) })) : errors, unchecked };
+    };
     return (statement) => {
         const { text, closing, variables } = statement;
         if (mayHoldCode.test(text)) {
             return read(statement);
         }
         if (text.length > shortest) {
-            const excerpt = variables.length > 0 ? undefined : repetitions.withoutLongLists(text);
-            const { errors, unchecked } = read(excerpt ? { ...statement, text: excerpt.text } : statement);
-            return { errors: excerpt ? errors.map((error) => ({ ...error, ...excerpt.sourceOf(error) })) : errors, unchecked };
+            return variables.length > 0 ? read(statement) : queries.read(text, (own) => readLong({ ...statement, text: own }));
         }
         let facts: StatementFacts | undefined;
         const isSound = sound.of(repetitions.shapeOf(text) + closing, () => {

@@ -270,10 +270,12 @@ function* statementsWithin(words: readonly Word[]): Generator<{ first: number; n
  * Returns the starts of all statements, including nested ones. An IF or WHILE counts as its own statement, and so does a routine up to its
  * AS.
  */
-export function statementStarts(text: string, { start, end }: Span): number[] {
-    const words = outerWords(wordsIn(text, "mssql", start, end));
-    return Array.from(statementsWithin(words), ({ first }) => words[first]!.start);
+export function startsOfStatements(words: readonly Word[]): number[] {
+    const outer = outerWords(words);
+    return Array.from(statementsWithin(outer), ({ first }) => outer[first]!.start);
 }
+
+export const statementStarts = (text: string, { start, end }: Span): number[] => startsOfStatements(wordsIn(text, "mssql", start, end));
 
 /** Returns the statements in a batch that contain no others, without their semicolons, and the conditions of IF and WHILE. */
 export function statementsAndConditions(words: readonly Word[]): (Span & { isCondition: boolean })[] {

@@ -3,5 +3,5 @@ export { chosenPieces, type Extent } from "./chosenPieces.ts";
 export { piecesOf, ScriptReader, unclosedIn, type Change } from "./scriptReader.ts";
 export { consoleParts, serverText, wordJoint, type ServerText } from "./serverText.ts";
 export { variablesIn, type Variable } from "./variables.ts";
-export { simpleStatements, statementsAndConditions, statementStarts } from "./batchStatements.ts";
+export { simpleStatements, startsOfStatements, statementsAndConditions, statementStarts } from "./batchStatements.ts";
 export { wordsIn, type Word } from "./words.ts";
