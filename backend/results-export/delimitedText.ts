@@ -22,14 +22,23 @@ export function plainText(engine: TextResult["engine"], column: ResultColumn, va
 export const fileText = (engine: TextResult["engine"], column: ResultColumn, value: Cell): string | null =>
     (value instanceof Uint8Array ? bitNumber(engine, column, value) : undefined) ?? plainText(engine, column, value);
 
+/** SQL Server writes all decimal places of a second. Excel shows a day with them as 00:00.0. */
+const withoutZeros = ({ kind }: ResultColumn, text: string): string =>
+    kind === "time" || kind === "timestamp" ? text.replace(/\.0+$/, "") : text;
+
 const tabbedCell = (text: string | null): string => (text !== null && /[\t\n\r"]/.test(text) ? quoted(text) : (text ?? ""));
 
 /** The format that spreadsheets accept from the clipboard. */
 export function tabbedText({ columns, engine, withNames }: TextResult): TextWriter {
     return {
         begin: withNames ? columns.map(({ name }) => tabbedCell(name)).join("\t") : "",
-        row: (cells, before) =>
-            `${before > 0 || withNames ? "\n" : ""}${cells.map((value, at) => tabbedCell(plainText(engine, columns[at]!, value))).join("\t")}`,
+        row(cells, before) {
+            const texts = cells.map((value, at) => {
+                const text = plainText(engine, columns[at]!, value);
+                return tabbedCell(text && withoutZeros(columns[at]!, text));
+            });
+            return (before > 0 || withNames ? "\n" : "") + texts.join("\t");
+        },
         end: () => "",
     };
 }
@@ -99,9 +108,10 @@ export function excelCsvText({ columns, engine, withNames }: TextResult, decimal
             case "number":
                 return isSheetNumber(engine, column, text) ? cell(decimalComma ? text.replace(".", ",") : text) : untouched(text);
             case "time":
-                return /^[012]\d:\d\d:\d\d$/.test(text) ? text : untouched(text);
-            case "timestamp":
-                return /^\d{4}-\d\d-\d\d \d\d:\d\d(?::\d\d)?$/.test(text) ? text : untouched(text);
+            case "timestamp": {
+                const whole = withoutZeros(column, text);
+                return /^(?:\d{4}-\d\d-\d\d )?[012]\d:\d\d(?::\d\d)?$/.test(whole) ? whole : untouched(text);
+            }
             default:
                 // SQLite allows any text in these columns.
                 return isPlain(column, text) || !isChanged(text) ? cell(text) : untouched(text);

@@ -82,6 +82,16 @@ test("doubles stay numbers that can be summed, and other long numbers keep their
     );
 });
 
+test("Excel reads times as times, whatever their number of decimal places", () => {
+    const columns: ResultColumn[] = [{ name: "d", type: "datetime2(7)", kind: "timestamp" }];
+    const result = { columns, engine: "mssql", withNames: false } as const;
+    const [even, exact] = ["2024-02-29 12:00:00.0000000", "2024-02-29 12:00:00.1234560"];
+    expect(xlsxCell("mssql", columns[0]!, exact!)).toBe('s="4"><v>45351.50000142889</v>');
+    expect(excelCsvText(result, false).row([even!], 0)).toBe("2024-02-29 12:00:00\r\n");
+    expect(excelCsvText(result, false).row([exact!], 0)).toBe(`${untouched(exact!)}\r\n`);
+    expect(tabbedText(result).row([even!], 0)).toBe("2024-02-29 12:00:00");
+});
+
 test("columns with the same name keep their values in JSON, and shapes are GeoJSON", () => {
     const point = Buffer.from("0101000000000000000000f03f0000000000000040", "hex");
     const columns = columnsOf("id id id_2 at", ["integer", "number", "json", "spatial"]);

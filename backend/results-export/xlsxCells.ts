@@ -32,10 +32,10 @@ const msInDay = 86_400_000;
 const firstRightDay = 61;
 const dayOf1970 = 25_569;
 
-const moment = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d:\d\d)(?:\.(\d{1,3})0*)?)?$/;
-const timeOfDay = /^([01]\d|2[0-3]):([0-5]\d):([0-5]\d)$/;
+const moment = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d:\d\d)(\.\d+)?)?$/;
+const timeOfDay = /^([01]\d|2[0-3]):([0-5]\d):([0-5]\d)(?:\.0+)?$/;
 
-/** Converts a date or time to a spreadsheet's number, if there is one and it loses nothing. */
+/** Converts a date or time to a spreadsheet's number, if there is one. It has room for microseconds, but Excel only shows milliseconds. */
 function timeCell(text: string): string | undefined {
     const clock = timeOfDay.exec(text);
     if (clock) {
@@ -46,7 +46,7 @@ function timeCell(text: string): string | undefined {
     if (found === undefined) {
         return undefined;
     }
-    const since1970 = Date.parse(`${date}T${time ?? "00:00:00"}.${(fraction ?? "").padEnd(3, "0")}Z`);
+    const since1970 = Date.parse(`${date}T${time ?? "00:00:00"}Z`) + 1000 * Number(fraction ?? 0);
     if (Number.isNaN(since1970) || !new Date(since1970).toISOString().startsWith(date!)) {
         // Text columns can contain dates that don't exist, such as February 30.
         return undefined;
