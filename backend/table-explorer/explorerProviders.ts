@@ -258,8 +258,9 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         },
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
         reads: withZeroDates,
-        // Also keeps a 0 that the user enters, instead of replacing it with the next number.
-        strictly: "SET SESSION sql_mode = CONCAT_WS(',', NULLIF(@@sql_mode, ''), 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO')",
+        // Also keeps a 0 that the user enters, instead of replacing it with the next number. MySQL would round 23:59:59.9 to the next day.
+        strictly:
+            "SET SESSION sql_mode = CONCAT_WS(',', NULLIF(@@sql_mode, ''), 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO' /*!80000 , 'TIME_TRUNCATE_FRACTIONAL' */)",
         begin: "START TRANSACTION",
         commit: "COMMIT",
         rollback: "ROLLBACK",

@@ -446,8 +446,8 @@ test.runIf(mariadb)("MySQL doesn't alter values to make them fit, and changes th
     const { key, before, ...edit } = { name: "a", does: "update", key: ["1"], before: {} } as const;
     await run(
         "mysql",
-        "create table old (id int auto_increment primary key, code varchar(3), made date, flag bit(1)) engine=MyISAM",
-        "insert into old values (1, 'one', '2026-01-01', 1), (2, 'two', null, 0)",
+        "create table old (id int auto_increment primary key, code varchar(3), made date, flag bit(1), seen datetime) engine=MyISAM",
+        "insert into old values (1, 'one', '2026-01-01', 1, null), (2, 'two', null, 0, null)",
     );
     const open: typeof sessions.open = async (...asked) => {
         const session = await sessions.open(...asked);
@@ -463,17 +463,17 @@ test.runIf(mariadb)("MySQL doesn't alter values to make them fit, and changes th
     const edits: RowEdit[] = [
         { name: "b", does: "insert", key: [], before, values: { id: "0", code: "new" } },
         { name: "c", does: "insert", key: [], before, values: { id: "2" } },
-        { ...edit, key: [...key], before, values: { code: "1", flag: "TRUE" } },
+        { ...edit, key: [...key], before, values: { code: "1", flag: "TRUE", seen: "2026-12-31 23:59:59.9" } },
     ];
     expect(await save(...edits)).toEqual({
         conflicts: [],
         refused: { name: "c", why: expect.stringContaining("Duplicate"), stays: ["a", "b"] },
         rows: [],
     });
-    expect(await run("mysql", "select id, code, flag from old order by id")).toEqual([
-        ["0", "new", null],
-        ["1", "1", "1"],
-        ["2", "two", "0"],
+    expect(await run("mysql", "select id, code, flag, seen from old order by id")).toEqual([
+        ["0", "new", null, null],
+        ["1", "1", "1", "2026-12-31 23:59:59"],
+        ["2", "two", "0", null],
     ]);
 });
 
