@@ -3,6 +3,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorClients, emulatorTools } from "../../tools/storageEmulator.ts";
 import { passOn, startFront } from "../../tools/storageFront.ts";
 import { createStorageFolderHandlers } from "./folders/ipcHandlers.ts";
+import { createApHistoryHandlers } from "./history/ipcHandlers.ts";
 import { createS5Handlers } from "./queues/ipcHandlers.ts";
 import { createSdkTablePort } from "./tables/sdkTablePort.ts";
 
@@ -36,6 +37,18 @@ test("a lost answer doesn't turn a successful change into a failure, and real co
     await makeFolder(holder, "new/");
     await expect(createContainer("shopfiles", holder.name)).rejects.toMatchObject({ code: "ContainerAlreadyExists" });
     await expect(makeFolder(holder, "new/")).rejects.toThrow("already exists");
+
+    const file = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient(holder.name).getBlockBlobClient("prices.csv");
+    await file.upload("one", 3);
+    const { snapshot } = await file.createSnapshot();
+    const { etag: known } = await file.upload("four", 4);
+    const { promote } = createApHistoryHandlers({ clients });
+    const { signal } = new AbortController();
+    const request = { holder, path: "prices.csv", content: { snapshot }, known };
+    await promote.lasting({ signal, send: async () => {} }, request);
+    expect((await file.downloadToBuffer()).toString()).toBe("one");
+    await expect(promote.lasting({ signal, send: async () => {} }, request)).rejects.toThrow("has changed since");
+
     await removeContainer("shopfiles", holder.name);
     await expect(removeContainer("shopfiles", holder.name)).rejects.toMatchObject({ code: "ContainerNotFound" });
 

@@ -12,6 +12,8 @@ export const wasRejected = (error: unknown): boolean => [429, 503].includes((err
 
 export const noteRepeated = (error: unknown, repeated: string): unknown => Object.assign(error as Failure, { repeated } satisfies Failure);
 
+export const wasRepeated = (error: unknown): boolean => (error as Failure).repeated !== undefined;
+
 /** Waits until something has been created or deleted, by this request or by an earlier one whose answer was lost. */
 export async function untilDone(work: Promise<unknown>): Promise<void> {
     try {
@@ -19,7 +21,7 @@ export async function untilDone(work: Promise<unknown>): Promise<void> {
     } catch (error) {
         const { repeated, details } = error as Failure;
         const isDone = repeated === "DELETE" ? /(?:NotFound|BeingDeleted)$/ : /AlreadyExists$/;
-        if (repeated === undefined || !isDone.test(details?.errorCode ?? "")) {
+        if (!wasRepeated(error) || !isDone.test(details?.errorCode ?? "")) {
             throw error;
         }
     }

@@ -1,5 +1,7 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type {
     BlobClient,
+    BlobGetPropertiesResponse,
     BlobItem,
     ContainerClient,
     ContainerListBlobFlatSegmentResponse,
@@ -7,6 +9,7 @@ import type {
     RestError,
 } from "@azure/storage-blob";
 import { leaseIn } from "../leases/sdkLeasePort.ts";
+import { wasRepeated } from "../lostAnswers.ts";
 import { plainProperties, tagsOf } from "../sdkBlobPort.ts";
 import type { StorageClients } from "../storageClients.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
@@ -15,7 +18,7 @@ import type { ContentName, FileContent, HistoryPort } from "./historyPort.ts";
 
 const pageSize = 1000;
 /** Between two polls of a copy's progress, in milliseconds. */
-const intervalInMs = 500;
+const interval = 500;
 /** How often an interrupted download is continued. */
 const maxRetryRequests = 5;
 
@@ -108,22 +111,32 @@ export function createSdkHistoryPort(clients: StorageClients): HistoryPort {
         },
         async promote(holder, path, content, present, onProgress) {
             const source = await blobOf(holder, path, content);
-            const poller = await (
-                await blobOf(holder, path)
-            ).beginCopyFromURL(source.url, {
-                conditions: present ? { ifMatch: present.etag } : { ifNoneMatch: "*" },
-                // The service doesn't copy tags by itself.
-                tags: await tagsOf(source, await source.getProperties()),
-                tier: present?.tier === "Archive" ? undefined : present?.tier,
-                intervalInMs,
-                onProgress({ copyProgress = "" }) {
-                    const [done = 0, all = 0] = copyProgress.split("/").map(Number);
-                    onProgress(all > 0 ? done / all : 0);
-                },
-            });
-            const { copyStatus } = await poller.pollUntilDone();
-            if (copyStatus !== "success") {
-                throw new StorageRefusal(storageError("unknown", `The service didn't finish the copy: ${copyStatus}.`));
+            const target = await blobOf(holder, path);
+            try {
+                await target.beginCopyFromURL(source.url, {
+                    conditions: present ? { ifMatch: present.etag } : { ifNoneMatch: "*" },
+                    // The service doesn't copy tags by itself.
+                    tags: await tagsOf(source, await source.getProperties()),
+                    tier: present?.tier === "Archive" ? undefined : present?.tier,
+                });
+            } catch (error) {
+                // If its answer was lost, the copy has already begun, and the repeated request is refused because the file has changed.
+                const { etag, copyId } = await target.getProperties().catch(() => ({}) as BlobGetPropertiesResponse);
+                if (!wasRepeated(error) || copyId === undefined || etag === present?.etag) {
+                    throw error;
+                }
+            }
+            for (;;) {
+                const { copyStatus, copyProgress = "" } = await target.getProperties();
+                if (copyStatus === "success") {
+                    return;
+                }
+                if (copyStatus !== "pending") {
+                    throw new StorageRefusal(storageError("unknown", `The service didn't finish the copy: ${copyStatus}.`));
+                }
+                const [done = 0, all = 0] = copyProgress.split("/").map(Number);
+                onProgress(all > 0 ? done / all : 0);
+                await wait(interval);
             }
         },
         async undelete(holder, path) {
