@@ -15,6 +15,7 @@ import { sizeText } from "../../files/fileFacts.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell, tellWork } from "../../pieces/toasts.tsx";
 import { counted } from "../../pieces/shownTimes.ts";
+import { useTransfers } from "../../transfers/transferStore.ts";
 import { historyRequests } from "../file/fileContents.ts";
 import type { FolderPlace } from "./folderCommands.ts";
 import { storageFolders } from "./folderLists.ts";
@@ -146,6 +147,12 @@ async function moveAll(holder: StorageHolder, moves: readonly Move[], files: num
     }
 }
 
+/** What is deleted later wouldn't be restored. */
+const isDeleting = ({ name }: StorageHolder): boolean =>
+    useTransfers
+        .getState()
+        .transfers.some(({ kind, state, target }) => kind === "delete" && target === name && (state === "counting" || state === "running"));
+
 /** Returns the paths of all deleted files in some folders. */
 async function deletedIn(holder: StorageHolder, folders: readonly StorageItem[]): Promise<string[]> {
     const paths: string[] = [];
@@ -173,6 +180,9 @@ export const bringBackItems = ({ holder }: FolderPlace, chosen: readonly Storage
     tellFailure(async () => {
         const title = itemsTitle(chosen);
         const folders = chosen.filter(({ isDeleted }) => !isDeleted);
+        if (folders.length > 0 && isDeleting(holder)) {
+            throw new Error(`Files are still being deleted from ${holder.name}. Wait until that is done, or pause it.`);
+        }
         const within = await deletedIn(holder, folders);
         const items = [...chosen.filter(({ isDeleted }) => isDeleted).map(({ path }) => path), ...within];
         if (items.length === 0) {
