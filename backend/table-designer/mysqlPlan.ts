@@ -52,8 +52,9 @@ function recreated(changes: TableChanges, renamed: readonly string[]): ReadonlyS
 const copies = "All rows are rewritten, and nobody can change them in the meantime.";
 
 /** With a binary log, MySQL refuses to add a column with such a default, but accepts the default later. */
-const isRandom = ({ value }: Column): boolean =>
-    value.from === "default" && /\b(?:uuid|uuid_short|rand|random_bytes)\s*\(/i.test(value.expression);
+const isUnforeseen = ({ value }: Column): boolean =>
+    value.from === "default"
+    && /\b(?:uuid|uuid_short|rand|random_bytes|sysdate|(?:current_|session_|system_)?user)\s*\(/i.test(value.expression);
 
 const isText = (type: string): boolean => /char|text|enum|set/i.test(type);
 
@@ -162,7 +163,7 @@ function withExpressionsMadeAnew(found: TableChanges, renamed: readonly string[]
  * Combines everything possible into one ALTER TABLE. The server commits each statement, so these changes are made together or not at all.
  */
 export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }: PlanServer): Promise<DesignStep[]> {
-    const isVersionNeeded = found.columnNames.length > 0 || found.addedColumns.some(isRandom);
+    const isVersionNeeded = found.columnNames.length > 0 || found.addedColumns.some(isUnforeseen);
     const [[version] = []] = isVersionNeeded ? await ask({ text: "select version()" }) : [];
     const isMariadb = /mariadb/i.test(String(version));
     const renamed = isMariadb ? [] : found.columnNames.map(({ to }) => to);
@@ -224,7 +225,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
         const change = kept.get(column.name);
         const place = at === 0 ? " FIRST" : ` AFTER ${name(after.columns[at - 1]!.name)}`;
         if (!change) {
-            const isLate = !isMariadb && isRandom(column);
+            const isLate = !isMariadb && isUnforeseen(column);
             const first: Column = isLate ? { ...column, value: { from: "nothing" } } : column;
             const text = mysqlTableDdl.column(first);
             const isGiven = column.nullable || first.value.from !== "nothing";
