@@ -184,6 +184,14 @@ const refusals = {
             advice: "Its administrator can grant CREATE SESSION.",
         },
         { sign: /ORA-00020|ORA-00018|ORA-12516|ORA-12520/, ...full },
+        {
+            sign: /ORA-02391/,
+            step: "sign-in",
+            what: "This user has as many sessions as the server allows.",
+            advice: "Close other tabs or programs that use it, or ask the administrator for a higher SESSIONS_PER_USER.",
+            passes: true,
+        },
+        { sign: /ORA-0103[34]|ORA-01109|ORA-12526|ORA-12528/, ...startingOrStopping },
     ],
     sqlite: [],
 } satisfies Record<EngineId, Refusal[]>;

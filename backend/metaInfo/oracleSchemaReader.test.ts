@@ -52,7 +52,7 @@ test("the structure of an Oracle schema", async () => {
         options: { invalid: "" },
         definition: expect.stringContaining("\n/\nCREATE OR REPLACE package body"),
     });
-    // The server's current texts have the same form.
+    // The server's current texts can also replace the existing objects.
     const current = {
         PEOPLE: [["select name from employees"]],
         EMP_PKG: [
@@ -64,7 +64,8 @@ test("the structure of an Oracle schema", async () => {
     for (const [name, rows] of Object.entries(current)) {
         const ask = async ({ text }: { text: string }) => (text.includes("all_tab_cols") ? [["NAME"]] : rows);
         const object = find(name)!;
-        expect(await readCurrentText("oracle", ask, object)).toBe("definition" in object && object.definition);
+        const created = "definition" in object ? object.definition : "";
+        expect(await readCurrentText("oracle", ask, object)).toBe(created.replace("CREATE VIEW", "CREATE OR REPLACE VIEW"));
     }
     expect(find("EMP_BI")).toMatchObject({ table: "EMPLOYEES", options: { enabled: "disable" } });
     expect(find("STAFF")).toMatchObject({ definition: 'CREATE SYNONYM "HR"."STAFF" FOR "HR"."EMPLOYEES"@FAR' });

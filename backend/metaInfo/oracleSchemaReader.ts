@@ -44,7 +44,7 @@ function typeText({ type, typeOwner, length, characters, isInCharacters, precisi
     }
     if (type === "NUMBER") {
         if (precision === "") {
-            return scale === "0" ? "INTEGER" : "NUMBER";
+            return scale === "0" ? "INTEGER" : scale === "" ? "NUMBER" : `NUMBER(*,${scale})`;
         }
         return scale === "0" || scale === "" ? `NUMBER(${precision})` : `NUMBER(${precision},${scale})`;
     }
@@ -348,7 +348,7 @@ export async function readOracleText(
                   name,
                   columns.map(([column]) => String(column)),
                   String(query),
-              )
+              ).replace("CREATE", "CREATE OR REPLACE")
             : undefined;
     }
     if (!["function", "procedure", "package", "trigger", "type"].includes(kind)) {

@@ -1,3 +1,4 @@
+import { wordsIn } from "../../language/reader/index.ts";
 import type { Message, Place } from "../sessions/engineSession.ts";
 import { beforeFirstWord } from "./firstWord.ts";
 import type { OracleFailure } from "./oraclePort.ts";
@@ -5,7 +6,7 @@ import { placeAt, placeOfLine, startOfLine } from "./places.ts";
 
 const programDoesNotCompile = "ORA-06550";
 /** Errors that mean that the session has ended, whatever the statement was. */
-const endOfSession = new Set(["ORA-00028", "ORA-01012", "ORA-02396", "ORA-03113", "ORA-03114", "ORA-03135", "NJS-500"]);
+const endOfSession = new Set(["ORA-00028", "ORA-01012", "ORA-02396", "ORA-02399", "ORA-03113", "ORA-03114", "ORA-03135", "NJS-500"]);
 
 export const endsOracleSession = ({ code = "" }: OracleFailure): boolean => endOfSession.has(code);
 
@@ -25,7 +26,9 @@ function placeIn(text: string, { code = "", message, offset = 0 }: OracleFailure
 }
 
 export function oracleError(failure: OracleFailure, text: string): Message {
-    const { code, message } = failure;
+    const { code } = failure;
+    // The driver puts "connection was broken" before the server's own reason, such as "your session has been killed".
+    const message = failure.message.replace(/^NJS-500: .*\n(?:ORA-\d+: )?(?!Help: )/, "");
     const lines = message.split("\n").filter((line) => !line.startsWith("Help: "));
     if (code === programDoesNotCompile) {
         // The first line only contains the position.
@@ -42,21 +45,24 @@ export function oracleError(failure: OracleFailure, text: string): Message {
     };
 }
 
-/** A program that the statement creates. */
+/** A program that the statement creates or compiles. */
 export interface StoredProgram {
     /** Undefined for the current schema. */
     owner?: string;
     name: string;
+    /** A pattern: ALTER ... COMPILE may compile a package or type with its body. */
     type: string;
-    /** Where the server's copy of the text begins. Its line numbers count from there. */
-    start: number;
+    /** Where the text begins whose lines the server counts. Undefined if the statement doesn't contain the program. */
+    start?: number;
 }
 
 const name = String.raw`("[^"]+"|[\w$#]+)`;
 const creation = new RegExp(
-    String.raw`${beforeFirstWord}create(?:\s+or\s+replace)?(?:\s+(?:non)?editionable)?(?:\s+(?:no\s*)?force)?\s+(?=(package\s+body|type\s+body|package|type|procedure|function|trigger|view|library)\s+(?:if\s+not\s+exists\s+)?(?:${name}\s*\.\s*)?${name})`,
+    String.raw`${beforeFirstWord}(?:create(?:\s+or\s+replace)?(?:\s+(?:non)?editionable)?(?:\s+(?:no\s*)?force)?|(alter))\s+(?=(package\s+body|type\s+body|package|type|procedure|function|trigger|view|library)\s+(?:if\s+(?:not\s+)?exists\s+)?(?:${name}\s*\.\s*)?${name})`,
     "i",
 );
+/** In a trigger, the server counts the lines from here. */
+const triggerBodies = new Set(["DECLARE", "BEGIN", "COMPOUND", "CALL"]);
 
 const plain = (written: string): string => (written.startsWith('"') ? written.slice(1, -1) : written.toUpperCase());
 
@@ -65,20 +71,34 @@ export function storedProgram(text: string): StoredProgram | undefined {
     if (!found) {
         return undefined;
     }
-    const [before, type = "", owner, own = ""] = found;
-    return { ...(owner && { owner: plain(owner) }), name: plain(own), type: type.toUpperCase().replace(/\s+/, " "), start: before.length };
+    const [before, alter, written = "", owner, own = ""] = found;
+    const type = written.toUpperCase().replace(/\s+/, " ");
+    const program = { ...(owner && { owner: plain(owner) }), name: plain(own) };
+    if (alter) {
+        return { ...program, type: `${type}%` };
+    }
+    const body = type === "TRIGGER" ? wordsIn(text, "oracle").find(({ key, depth }) => depth === 0 && triggerBodies.has(key)) : undefined;
+    return { ...program, type, start: body?.start ?? before.length };
 }
 
 /** Selects the errors of a stored program. */
 export const programErrors =
-    "select line, position, attribute, text from all_errors where owner = nvl(:1, sys_context('USERENV', 'CURRENT_SCHEMA')) and name = :2 and type = :3 order by sequence";
+    "select line, position, attribute, text, type from all_errors where owner = nvl(:1, sys_context('USERENV', 'CURRENT_SCHEMA')) and name = :2 and type like :3 order by type, sequence";
 
-export function programError([line, position, attribute, words]: string[], text: string, { start }: StoredProgram): Message {
+export function programError(
+    [line, position, attribute, words = "", type = ""]: string[],
+    text: string,
+    { start }: StoredProgram,
+): Message {
+    const severity = attribute === "WARNING" ? "warning" : "error";
+    if (start === undefined) {
+        return { severity, text: `Line ${line} of the ${type.toLowerCase()}: ${words.trim()}` };
+    }
     const source = text.slice(start);
     const { from, to } = placeAt(source, startOfLine(source, Number(line)) + Math.max(0, Number(position) - 1));
     return {
-        severity: attribute === "WARNING" ? "warning" : "error",
-        text: (words ?? "").trim(),
+        severity,
+        text: words.trim(),
         ...(to > from && { place: { from: start + from, to: start + to } }),
     };
 }

@@ -16,6 +16,7 @@ import { openSession } from "../sessions/openEngineSession.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { Lifeline } from "./lifeline.ts";
 import { connectOracle } from "./oracleDriver.ts";
+import { oracleError } from "./oracleMessages.ts";
 import type { OracleAnswer, OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
 import { createOracleSession, type OracleSession } from "./oracleSession.ts";
 import { daysText, jsonText, oracleNumberText, yearsText } from "./oracleValues.ts";
@@ -74,17 +75,17 @@ test("the driver reads each value exactly as the server has it", () => {
 test("the driver only ends the session after an error that ended it on the server", () => {
     let ended = 0;
     const driver = Object.assign(Object.create(Protocol.prototype) as Protocol, { nsi: { disconnect: () => ended++ } });
-    const codeOf = (num: number, message: string): unknown => {
+    const told = (num: number, message: string): unknown => {
         try {
             return driver["_raiseException"]({ errorInfo: { num, message, pos: 0 } });
         } catch (error) {
-            return (error as OracleFailure).code;
+            return oracleError(error as OracleFailure, "");
         }
     };
-    expect(codeOf(31, "ORA-00031: session marked for kill")).toBe("ORA-00031");
-    expect(codeOf(942, "ORA-00942: table or view does not exist")).toBe("ORA-00942");
+    expect(told(31, "ORA-00031: session marked for kill")).toMatchObject({ code: "ORA-00031" });
+    expect(told(942, "ORA-00942: table or view does not exist")).toMatchObject({ code: "ORA-00942" });
     expect(ended).toBe(0);
-    expect(codeOf(28, "ORA-00028: your session has been killed")).toBe("NJS-500");
+    expect(told(28, "ORA-00028: your session has been killed")).toMatchObject({ code: "NJS-500", text: "your session has been killed" });
     expect(ended).toBe(1);
 });
 
@@ -141,6 +142,7 @@ test("a session starts in the chosen schema, and says so if there is none of tha
 
 test("results, output and errors arrive in order, and errors have a position", async () => {
     const program = "create or replace procedure hr.pay is\nbegin\n  nope;\nend;";
+    const trigger = "create trigger hr.pay before insert on t\nfor each row\nbegin\n  nope;\nend;";
     const session = sessionOf(
         (text, parameters) => {
             switch (text) {
@@ -149,11 +151,15 @@ test("results, output and errors arrive in order, and errors have a position", a
                 case "delete from t":
                     return {};
                 case program:
+                case trigger:
+                case "alter package hr.pay compile":
                     return { isFaulty: true };
                 default:
                     if (text.includes("all_errors")) {
-                        expect(parameters).toEqual(["HR", "PAY", "PROCEDURE"]);
-                        return { results: [rowsOf(["3", "3", "ERROR", "PLS-00201: identifier 'NOPE' must be declared"])] };
+                        const type = String(parameters![2]);
+                        expect(parameters).toEqual(["HR", "PAY", type]);
+                        const line = { PROCEDURE: "3", TRIGGER: "2", "PACKAGE%": "7" }[type]!;
+                        return { results: [rowsOf([line, "3", "ERROR", "PLS-00201: identifier 'NOPE' must be declared", "PACKAGE BODY"])] };
                     }
                     if (text.includes("other")) {
                         throw failure("ORA-06550", "Zeile 2, Spalte 3:\nPLS-00201: Bezeichner 'OTHER' muss deklariert werden");
@@ -184,7 +190,9 @@ test("results, output and errors arrive in order, and errors have a position", a
         const { from, to } = ("place" in message && message.place) || {};
         return "text" in message ? [message.code, message.text, text.slice(from, to)] : [];
     };
-    expect(await marked("select 'Zoë' from hr.nowhere", 1)).toEqual(["ORA-00942", "table or view does not exist", "nowhere"]);
+    // Reading the output after a plain query would hide its plan from DBMS_XPLAN.DISPLAY_CURSOR.
+    expect(await marked("select 'Zoë' from hr.nowhere", 0)).toEqual(["ORA-00942", "table or view does not exist", "nowhere"]);
+    expect((await recordRun(session, "select count(*), max(hr.raise(1)) from hr.nowhere")).told[0]).toEqual(output);
     expect(await marked("begin\n  nope;\nend;", 1)).toEqual(["ORA-06550", "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
     expect(await marked("begin\n  other;\nend;", 1)).toEqual([
         "ORA-06550",
@@ -192,6 +200,10 @@ test("results, output and errors arrive in order, and errors have a position", a
         "other",
     ]);
     expect(await marked(program, 0)).toEqual([undefined, "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
+    expect(await marked(trigger, 0)).toEqual([undefined, "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
+    expect((await recordRun(session, "alter package hr.pay compile")).told[0]).toMatchObject({
+        text: "Line 7 of the package body: PLS-00201: identifier 'NOPE' must be declared",
+    });
 });
 
 test("reading pauses while rows can't be stored, and a cancel ends it", async () => {

@@ -1,5 +1,8 @@
+import { usualFunctions } from "../../language/completion/usualFunctions.ts";
+import { wordsIn } from "../../language/reader/index.ts";
+import { reservedWords } from "../../language/reservedWords.ts";
 import type { EngineSession, OpenSession, Sink, Statement } from "../sessions/engineSession.ts";
-import { changesData } from "./firstWord.ts";
+import { changesData, firstWord } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { endsOracleSession, oracleError, programError, programErrors, storedProgram } from "./oracleMessages.ts";
 import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oraclePort.ts";
@@ -7,6 +10,14 @@ import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oracl
 /** The first rows arrive with the answer; after that, each request costs a round trip. */
 const firstRows = 200;
 const rowsAtOnce = 2000;
+
+const writesNothing = new Set([...reservedWords, ...usualFunctions.oracle]);
+
+/** Whether a program may run that uses DBMS_OUTPUT: in a query, only a function that isn't Oracle's own. */
+function mayWriteOutput(text: string): boolean {
+    const words = /^(?:select|with)$/.test(firstWord(text)) ? wordsIn(text, "oracle") : undefined;
+    return !words || words.some(({ key, kind }, at) => words[at + 1]?.key === "(" && kind !== "sign" && !writesNothing.has(key));
+}
 
 export interface OracleSession extends EngineSession {
     /** Runs a statement for each row of values, and returns the errors of those that fail. All other rows are inserted. */
@@ -61,7 +72,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
             sink.message(programError(error.map(String), text, program!));
         }
         if (errors.length === 0) {
-            sink.message({ severity: "warning", text: "The program was stored, but doesn't compile. Run SHOW ERRORS to see why." });
+            sink.message({ severity: "warning", text: "The program was stored, but doesn't compile. The view ALL_ERRORS says why." });
         }
     }
 
@@ -103,8 +114,9 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
                 throw error;
             }
         }
-        // The program's output before the error may explain it.
-        const output = await readOutput();
+        // The program's output before the error may explain it. After a plain query, nothing else may run: DBMS_XPLAN.DISPLAY_CURSOR shows
+        // the plan of the session's last statement.
+        const output = isCancelled || mayWriteOutput(statement.text) ? await readOutput() : [];
         if (output.length > 0) {
             sink.message({ severity: "info", text: output.join("\n") });
         }

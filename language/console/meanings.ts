@@ -59,7 +59,7 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         say: "prompt",
         onError: "whenever",
         stop: "exit quit",
-        nothing: "remark set column clear break compute ttitle btitle repheader repfooter attribute sqlformat timing pause show store",
+        nothing: "remark set column clear break compute ttitle btitle repheader repfooter attribute sqlformat timing pause store",
         again: "/ run",
         skipped: "spool describe list help history info ddl print tables tnsping version",
     }),
@@ -95,7 +95,11 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
 };
 
 /** Returns undefined for a command that isn't supported here. */
-export function meaningOf(engine: EngineId, { name }: Command): Meaning | undefined {
+export function meaningOf(engine: EngineId, { name, arguments: given }: Command): Meaning | undefined {
+    if (engine === "oracle" && name === "show") {
+        // Errors of programs are always shown.
+        return /^err/i.test(given) ? "nothing" : "skipped";
+    }
     // All commands that start like this describe something: \dt, \df+, \dS.
     const describes = engine === "pgsql" && name.startsWith("\\d");
     return describes ? "skipped" : meanings[engine].get(engine === "pgsql" ? name.replace(/\+$/, "") : name);

@@ -77,14 +77,14 @@ export async function readServerList(nodeId: string, queries: readonly string[])
         return;
     }
     await learn(nodeId, async () => {
-        let failure = "";
+        let failure: (Error & { code?: string }) | undefined;
         for (const query of queries) {
             try {
                 return await rowsOf(connection, getDatabaseFromNodeId(nodeId), query);
             } catch (error) {
-                failure ||= (error as Error).message;
+                failure ??= error as Error;
             }
         }
-        throw new Error(missingRight(failure));
+        throw failure?.code === "ORA-00942" ? new Error(missingRight) : failure!;
     });
 }

@@ -127,6 +127,10 @@ export const serverStateLists: Partial<Record<EngineId, readonly StateList[]>> =
             "sessions",
             ["sid", "user", "status", "machine", "program", "seconds", "blockedBy"],
             [
+                // In a cluster, the same number may exist in several instances.
+                `select case when c.instances > 1 then s.inst_id || ':' end || s.sid, s.username, s.status, s.machine, s.program, s.last_call_et,
+                    nvl2(s.blocking_session, case when c.instances > 1 then s.blocking_instance || ':' end || s.blocking_session, null)
+                from gv$session s cross join (select count(*) instances from gv$instance) c where s.type = 'USER' order by s.status, s.inst_id, s.sid`,
                 `select s.sid, s.username, s.status, s.machine, s.program, s.last_call_et, s.blocking_session from v$session s
                 where s.type = 'USER' order by s.status, s.sid`,
             ],
@@ -164,5 +168,4 @@ export const serverStateLists: Partial<Record<EngineId, readonly StateList[]>> =
 };
 
 /** If a login may not see something, Oracle reports that it doesn't exist. */
-export const missingRight = (message: string): string =>
-    message.includes("ORA-00942") ? "This login can't see them. A DBA can run: grant select_catalog_role to the user." : message;
+export const missingRight = "This login can't see them. A DBA can run: grant select_catalog_role to the user.";

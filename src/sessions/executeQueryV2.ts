@@ -65,7 +65,9 @@ export async function executeQueryV2(
         signal?.throwIfAborted();
         const error = session.entries.find((entry) => entry.kind === "message" && entry.severity === "error");
         if (session.state.run?.failed && !isEnough(session)) {
-            throw new Error(error?.kind === "message" ? error.text : (session.state.why ?? "The query failed."));
+            throw error?.kind === "message"
+                ? Object.assign(new Error(error.text), { code: error.code })
+                : new Error(session.state.why ?? "The query failed.");
         }
         return session;
     } finally {
