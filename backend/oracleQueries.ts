@@ -65,6 +65,11 @@ const tableQueries = (only: (view: string) => string) =>
             "index position expression",
             `select e.index_name, e.column_position, e.column_expression from all_ind_expressions e where e.index_owner = ${here}${only("e")}`,
         ),
+        comments: catalogQuery(
+            "table column text",
+            `select m.table_name, null, m.comments from all_tab_comments m where m.owner = ${here}${only("m")} and m.comments is not null
+            union all select m.table_name, m.column_name, m.comments from all_col_comments m where m.owner = ${here}${only("m")} and m.comments is not null`,
+        ),
     }) as const;
 
 /** The queries of `oracleQueries` for a single table, whose name is the parameter. */
@@ -123,11 +128,6 @@ export const oracleQueries = {
     synonyms: catalogQuery(
         "name targetOwner target link",
         `select s.synonym_name, s.table_owner, s.table_name, s.db_link from all_synonyms s where s.owner = ${here}`,
-    ),
-    comments: catalogQuery(
-        "table column text",
-        `select m.table_name, null, m.comments from all_tab_comments m where m.owner = ${here} and m.comments is not null
-        union all select m.table_name, m.column_name, m.comments from all_col_comments m where m.owner = ${here} and m.comments is not null`,
     ),
     /** Dependencies between objects. SQL that a program builds as text isn't included. */
     needs: catalogQuery(

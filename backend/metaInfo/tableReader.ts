@@ -31,7 +31,7 @@ const tableQueries = {
         parameters: ({ schema, name }) => [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`],
     },
     mysql: { all: mysqlQueries, own: mysqlPerTableQuery, whole: ["database"], parameters: ({ name }) => [name] },
-    oracle: { all: oracleQueries, own: oraclePerTableQuery, whole: ["database", "comments"], parameters: ({ name }) => [name] },
+    oracle: { all: oracleQueries, own: oraclePerTableQuery, whole: ["database"], parameters: ({ name }) => [name] },
     pgsql: {
         all: pgsqlQueries,
         own: pgsqlPerTableQuery,
