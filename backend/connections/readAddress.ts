@@ -67,18 +67,13 @@ function addressOf(engine: EngineId, settings: Settings): Address {
     const port = Number(partsOf(valueOf(settings, "port"))[0]) || server.port;
     const password = valueOf(settings, "password");
     const certificate = valueOf(settings, "serverName");
-    const service = valueOf(settings, "database");
-    const sid = engine === "oracle" && !service ? settings.get("sid") : undefined;
-    const database = service ?? sid;
+    const database = valueOf(settings, "database") ?? (engine === "oracle" ? settings.get("sid") : undefined);
     const leftOut: Address["leftOut"] = [];
     if (otherHosts.length > 0) {
         leftOut.push({
             what: `${otherHosts.length} more ${otherHosts.length === 1 ? "address" : "addresses"}`,
             why: "A connection can only have one server, so the first one is used.",
         });
-    }
-    if (sid) {
-        leftOut.push({ what: "The SID", why: "It is used as the service name. Change that if the service has a different name." });
     }
     return {
         connection: withoutGaps({

@@ -273,7 +273,7 @@ function rowsOf(rows: oracledb.ResultSet<unknown[]>): OracleRows {
 /** Whether a text contains characters with a meaning in connect descriptors. */
 const hasSyntax = (text: string): boolean => /[()=\\"']/.test(text);
 
-function descriptor({ connection }: Target): string {
+function descriptor({ connection }: Target, by: "SERVICE_NAME" | "SID"): string {
     const { database = "", tls } = connection;
     if (database === "" || hasSyntax(database)) {
         throw new ConnectError(
@@ -285,7 +285,7 @@ function descriptor({ connection }: Target): string {
     const limits = `(CONNECT_TIMEOUT=${signInLimit})(TRANSPORT_CONNECT_TIMEOUT=${signInLimit})`;
     // The stream to the server is opened by our own code, so the driver must not resolve a host name.
     const address = `(ADDRESS=(PROTOCOL=${tls === "off" ? "TCP" : "TCPS"})(HOST=127.0.0.1)(PORT=1521))`;
-    return `(DESCRIPTION=${limits}${address}(CONNECT_DATA=(SERVICE_NAME=${database})))`;
+    return `(DESCRIPTION=${limits}${address}(CONNECT_DATA=(${by}=${database})))`;
 }
 
 /** These variables would override the connection's settings. */
@@ -307,13 +307,19 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
     const options = {
         ...userOf(target),
         password: target.secrets.password ?? "",
-        connectString: descriptor(target),
         // The columns of a statement may change between two runs of the same text.
         stmtCacheSize: 0,
         program: "Pelquin",
     };
-    const connection = await signIns
-        .run(signIn, () => oracledb.getConnection(options))
+    const connect = (by: "SERVICE_NAME" | "SID"): Promise<oracledb.Connection> =>
+        signIns.run(signIn, () => oracledb.getConnection({ ...options, connectString: descriptor(target, by) }));
+    const isUnknown = ({ code = "" }: OracleFailure): boolean => code === "NJS-518" || code === "NJS-519";
+    const connection = await connect("SERVICE_NAME")
+        .catch((error: OracleFailure) => {
+            // Many people only know the SID. A database may have no service with that name.
+            const bySid = isUnknown(error) ? connect("SID") : Promise.reject(error);
+            return bySid.catch((other: OracleFailure) => Promise.reject(isUnknown(other) ? error : other));
+        })
         .catch((error: unknown) => {
             signIn.stream?.destroy();
             const problem = (signIn.refusal ?? connectErrorIn(signIn.stream?.errored) ?? error) as Error;

@@ -284,9 +284,15 @@ function refuse(socket: Socket): void {
 
 test("the real driver uses our connection to the server and checks the certificate as required", async ({ skip }) => {
     skip(!hasOpenssl, "openssl is not installed");
-    await expect(connectTo(await listen(createServer(refuse)))).rejects.toThrow(
+    const asked: string[] = [];
+    const listener = createServer((socket) => {
+        socket.on("data", (data) => asked.push(...(data.toString("latin1").match(/\b(?:SERVICE_NAME|SID)=\w+/g) ?? [])));
+        refuse(socket);
+    });
+    await expect(connectTo(await listen(listener))).rejects.toThrow(
         /Service "shop" is not registered with the listener at 127\.0\.0\.1\.$/,
     );
+    expect(asked, "the name may be a SID").toEqual(["SERVICE_NAME=shop", "SID=shop"]);
     await expect(connectTo(await listen(createServer((socket) => socket.destroy())))).rejects.toMatchObject({ code: "NJS-500" });
     const closed = await listen(createServer());
     const { port } = closed.address() as AddressInfo;
