@@ -301,6 +301,8 @@ function userOf({ connection: { user = "" } }: Target): { user: string; privileg
     return { user: name, ...(right && { privilege: right.toLowerCase() === "sysdba" ? oracledb.SYSDBA : oracledb.SYSOPER }) };
 }
 
+const isUnknown = ({ code }: OracleFailure): boolean => code === "NJS-518" || code === "NJS-519";
+
 export async function connectOracle(target: Target): Promise<{ port: OraclePort; stream: Duplex }> {
     forgetEnvironment();
     const signIn: SignIn = { target };
@@ -313,7 +315,6 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
     };
     const connect = (by: "SERVICE_NAME" | "SID"): Promise<oracledb.Connection> =>
         signIns.run(signIn, () => oracledb.getConnection({ ...options, connectString: descriptor(target, by) }));
-    const isUnknown = ({ code = "" }: OracleFailure): boolean => code === "NJS-518" || code === "NJS-519";
     const connection = await connect("SERVICE_NAME")
         .catch((error: OracleFailure) => {
             // Many people only know the SID. A database may have no service with that name.

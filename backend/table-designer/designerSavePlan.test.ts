@@ -264,6 +264,16 @@ const cases: Case[] = [
             ALTER TABLE SHOP.CLIENT ADD CONSTRAINT FK_GROUP FOREIGN KEY (PRICE_GROUP) REFERENCES SHOP.PRICE_GROUPS (ID) ON DELETE SET NULL
             COMMENT ON TABLE SHOP.CLIENT IS ''`,
     ],
+    [
+        "oracle",
+        (_, of) => {
+            of("PHONE").type = "CLOB";
+            of("PRICE_GROUP").type = "NUMBER(5,2)";
+        },
+        `
+            ALTER TABLE SHOP.CUSTOMER MODIFY (PHONE CLOB) -- fails: Oracle can't change PHONE from VARCHAR2(40 CHAR) to CLOB. Add a new column, copy the values with UPDATE, and drop the old one.
+            ALTER TABLE SHOP.CUSTOMER MODIFY (PRICE_GROUP NUMBER(5,2))`,
+    ],
 ];
 
 test("the statements for SQL Server and Oracle", async () => {

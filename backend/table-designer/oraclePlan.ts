@@ -16,6 +16,9 @@ const name = (text: string): string => nameInSql("oracle", text);
 const mustBeRecreated = ({ before, after }: ColumnChange): boolean =>
     (before.value.from === "expression") !== (after.value.from === "expression");
 
+/** Types that no existing column can change to or from, except from LONG. */
+const isLarge = (type: string): boolean => /^(?:n?clob|blob|bfile|json|xmltype)\b|\./i.test(type);
+
 function valueWords({ before, after }: ColumnChange): string {
     const { value } = after;
     if (isDeepStrictEqual(before.value, value)) {
@@ -72,6 +75,10 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
                     && !keepsRows("oracle", column.type, wanted.type)
                     && (await typeChangeLoss("oracle", old, was, column.type, wanted.type, server.count))),
                 ...(column.nullable && !wanted.nullable && (await missingValues("oracle", old, was, server.count))),
+                ...(isOtherType
+                    && (isLarge(column.type) || (isLarge(wanted.type) && !/^long\b/i.test(column.type))) && {
+                        fails: `Oracle can't change ${was} from ${column.type} to ${wanted.type}. Add a new column, copy the values with UPDATE, and drop the old one.`,
+                    }),
             });
         }
         if ("invisible" in column.options !== "invisible" in wanted.options) {

@@ -51,8 +51,11 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
         if (engine === "mysql" || (engine === "mssql" && decimalBytes(old.sizes[0]!) !== decimalBytes(wanted.sizes[0]!))) {
             return false;
         }
-        const unlimited = wanted.sizes.length === 0;
-        return unlimited || (wanted.sizes[0]! >= old.sizes[0]! && (wanted.sizes[1] ?? 0) === (old.sizes[1] ?? 0));
+        const [digits = Infinity, scale = 0] = wanted.sizes;
+        const [before = 0, scaleBefore = 0] = old.sizes;
+        return engine === "oracle"
+            ? digits === Infinity || (digits - scale >= before - scaleBefore && scale >= scaleBefore)
+            : digits === Infinity || (digits >= before && scale === scaleBefore);
     }
     return growing.test(old.base) && (wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!));
 }
