@@ -24,7 +24,8 @@ export function onTransferEnd(id: string, ended: (transfer: Transfer) => void): 
     let known: Transfer | undefined;
     const look = (): void => {
         const now = useTransfers.getState().transfers.find((transfer) => transfer.id === id);
-        if (now && hasEnded(now) && !(known && hasEnded(known))) {
+        // A quick transfer may end again before the window hears that it has continued.
+        if (now && hasEnded(now) && (now.state !== known?.state || now.files.done !== known.files.done)) {
             ended(now);
         }
         if (now ? now.state === "done" : known) {
