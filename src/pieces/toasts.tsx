@@ -40,24 +40,27 @@ export function tell(text: string, more: Pick<Toast, "failed" | "action"> = {}):
     return () => dismiss(id);
 }
 
-/** How far panels extend upwards from the window's lower edge, in pixels. Hidden panels have 0. */
-const keptFree = new Map<HTMLElement, number>();
+const keptFree = new Set<HTMLElement>();
+
+/** Moves the messages above all panels. If one of them changes its size, the ones above it move. */
+function placeToasts(): void {
+    const heights = [...keptFree].map((panel) => {
+        const { top, height } = panel.getBoundingClientRect();
+        // Hidden panels have no height.
+        return height > 0 ? window.innerHeight - top : 0;
+    });
+    document.body.style.setProperty("--kept-free", `${Math.max(0, ...heights)}px`);
+}
 
 /** For the `ref` of a panel at the window's lower edge. Messages appear above it, so that they don't cover its buttons. */
 export function keepFree(panel: HTMLElement): () => void {
-    const place = (height: number): void => {
-        keptFree.set(panel, height);
-        document.body.style.setProperty("--kept-free", `${Math.max(...keptFree.values())}px`);
-    };
-    const observer = new ResizeObserver(() => {
-        const { top, height } = panel.getBoundingClientRect();
-        place(height > 0 ? window.innerHeight - top : 0);
-    });
+    const observer = new ResizeObserver(placeToasts);
+    keptFree.add(panel);
     observer.observe(panel);
     return () => {
         observer.disconnect();
-        place(0);
         keptFree.delete(panel);
+        placeToasts();
     };
 }
 

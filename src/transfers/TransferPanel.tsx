@@ -5,6 +5,7 @@ import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { ask, type Question } from "../pieces/questions.tsx";
 import { Track } from "../pieces/Signs.tsx";
 import { counted } from "../pieces/shownTimes.ts";
+import { keepFree } from "../pieces/toasts.tsx";
 import { inTransfers, transferRequests, useTransfers } from "./transferStore.ts";
 import { progressText, shareOf, summaryText } from "./transferWords.ts";
 import "./transfers.css";
@@ -148,7 +149,7 @@ export function TransferPanel(): ReactNode {
         return null;
     }
     return (
-        <section className="transfers" data-region="transfers" aria-label="Transfers">
+        <section ref={keepFree} className="transfers" data-region="transfers" aria-label="Transfers">
             <header className="panel-head">
                 <h2>Transfers</h2>
                 <small className="muted" role="status">
