@@ -413,6 +413,9 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             stockRow(9006, null, "10"),
             stockRow(9006),
             stockRow(9006),
+            stockRow(9007, null, "10"),
+            stockRow(9007, "C"),
+            stockRow(9008, "C"),
         ]);
     });
 

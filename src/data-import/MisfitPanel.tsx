@@ -32,7 +32,7 @@ export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState
                 {misfits > 0 && <CopyRows rows={checked!.listed} kind={kind} />}
                 <span className="push" />
                 <div className="segments" role="radiogroup" aria-label="Rows that don't fit">
-                    <label data-hint="Rows that the server refuses are left out as well, and listed">
+                    <label data-hint="Rows that the server refuses are left out as well, and listed. Of several rows with the same key, the first one stays">
                         <input
                             type="radio"
                             name={`misfits ${id}`}

@@ -19,14 +19,21 @@ interface Known {
 
 const namesIn = (list: string): string[] => [...list.matchAll(/`([^`]*)`/g)].map(([, name]) => name!);
 
-/** Translates the server's message about a row into plain words. `from` is the number of the statement's first row. */
-export function refusalOf({ message, code }: StatementError, from: number, { columns, columnsOfKey }: Known): Refusal {
+/** Refuses a row because another one has the same values in these columns of a unique key. */
+export const keyTaken = (columns: readonly string[]): Refusal => ({
+    why: `A row with this ${columns.join(", ")} already exists`,
+    ...(columns.length === 1 && { column: columns[0]! }),
+    takenKey: columns,
+});
+
+/** Translates the server's message about a row into plain words. */
+export function refusalOf({ message, code }: StatementError, { columns, columnsOfKey }: Known): Refusal {
     const [, row] = / row (\d+)$/.exec(message) ?? [];
     const [, column] = /column (?:`[^`]*`\.`[^`]*`\.)?[`']([^`']+)[`']/i.exec(message) ?? [];
     const told = (why: string, of: string | undefined): Refusal => ({
         why,
         ...(of !== undefined && { column: of }),
-        ...(row !== undefined && { row: from + Number(row) - 1, isGuess: true }),
+        ...(row !== undefined && { row: Number(row) - 1, isGuess: true }),
     });
     const asTold = told(message.replace(/ at row \d+$/, ""), undefined);
     if (column !== undefined && !columns.has(column)) {
@@ -39,15 +46,7 @@ export function refusalOf({ message, code }: StatementError, from: number, { col
         case 1586: {
             const itsColumns = columnsOfKey.get(/for key '(?:.*\.)?(.*)'$/.exec(message)?.[1] ?? "");
             // A key's expression has no name.
-            return itsColumns?.every(Boolean)
-                ? {
-                      ...told(
-                          `A row with this ${itsColumns.join(", ")} already exists`,
-                          itsColumns.length === 1 ? itsColumns[0] : undefined,
-                      ),
-                      takenKey: itsColumns,
-                  }
-                : asTold;
+            return itsColumns?.every(Boolean) ? { ...asTold, ...keyTaken(itsColumns) } : asTold;
         }
         case 1264:
             return told("Out of the column's range", column);

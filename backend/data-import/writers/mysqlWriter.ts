@@ -7,7 +7,7 @@ import { hasTransactions } from "../../mysqlTransactions.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn } from "../importTypes.ts";
-import { isRowsFault, refusalOf } from "./mysqlRefusals.ts";
+import { isRowsFault, keyTaken, refusalOf } from "./mysqlRefusals.ts";
 import { openWriter } from "./openWriter.ts";
 import {
     gatherRows,
@@ -159,13 +159,13 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         const names = new Set(given.map(({ name }) => name));
         const insert = `insert into ${transaction.path} (${given.map(({ name }) => nameInSql("mysql", name)).join(", ")}) values `;
 
-        async function write(rows: readonly Row[], from: number, to: number): Promise<Refusal | undefined> {
+        async function write(rows: readonly Row[]): Promise<Refusal | undefined> {
             let text = insert;
-            for (let row = from; row < to; row++) {
-                text += row === from ? "(" : ",(";
+            for (const [number, row] of rows.entries()) {
+                text += number === 0 ? "(" : ",(";
                 let separator = "";
                 for (const { at, literal } of given) {
-                    const value = rows[row]![at]!;
+                    const value = row[at]!;
                     text += separator + (value === null ? "null" : literal(value));
                     separator = ",";
                 }
@@ -181,7 +181,7 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
                 return undefined;
             } catch (error) {
                 if (error instanceof StatementError && isRowsFault(error)) {
-                    return refusalOf(error, from, { columns: names, columnsOfKey });
+                    return refusalOf(error, { columns: names, columnsOfKey });
                 }
                 throw error;
             }
@@ -209,8 +209,8 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         /** Some tables keep the rows before the refused one. */
         async function writeSingly(rows: readonly Row[]): Promise<RefusedRow[]> {
             const refused: RefusedRow[] = [];
-            for (const row of rows.keys()) {
-                const refusal = await write(rows, row, row + 1);
+            for (const [row, values] of rows.entries()) {
+                const refusal = await write([values]);
                 there += refusal ? 0 : 1;
                 if (refusal && !(await isKept(refusal))) {
                     refused.push({ ...refusal, row });
@@ -269,52 +269,62 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
             return new Set([...rows.keys()].filter((row) => !found.has(row) && places.every((at) => rows[row]![at] !== null)));
         }
 
-        /** Returns the rows that repeat the key of an earlier row, with the number of that row. The server doesn't say which rows these are. */
-        function repeatedRows(rows: readonly Row[], takenKey: readonly string[] = []): Map<number, number> {
-            const places = takenKey.flatMap((key) => given.find(({ name }) => name === key)?.at ?? []);
-            const repeated = new Map<number, number>();
-            if (takenKey.length === 0 || places.length < takenKey.length || triggers.has("BEFORE")) {
-                return repeated;
-            }
-            const firsts = new Map<string, number>();
-            for (const [number, row] of rows.entries()) {
-                const values = places.map((at) => row[at] ?? null);
-                const key = JSON.stringify(values);
-                const first = firsts.get(key);
-                if (first !== undefined && !values.includes(null)) {
-                    repeated.set(number, first);
-                }
-                firsts.set(key, first ?? number);
-            }
-            return repeated;
-        }
+        /** The unique keys whose values are known before the server has the row. */
+        const knownKeys = [...columnsOfKey.values()].flatMap((key) => {
+            const places = key.map((name) => given.find((column) => column.name === name)?.at ?? -1);
+            return places.includes(-1) || triggers.has("BEFORE") ? [] : { places, refusal: keyTaken(key) };
+        });
 
-        /** Leaves out rows that are refused for the same reason all at once. Otherwise each of them would cost a round trip. */
-        async function writeNew(rows: readonly Row[]): Promise<RefusedRow[]> {
-            const first = await write(rows, 0, rows.length);
-            if (!first) {
-                return [];
+        /**
+         * Writes a batch with the same result as if each row were inserted alone, so the first of several rows with the same key stays. Rows
+         * that are refused for the same reason are left out all at once. Otherwise each of them would cost a round trip.
+         */
+        async function writeInOrder(rows: readonly Row[]): Promise<RefusedRow[]> {
+            const left = new Map<number, Refusal>();
+            /** The values of each key in the rows that have been written. */
+            const written = knownKeys.map(() => new Set<string>());
+
+            async function writePart(from: number, to: number): Promise<Refusal | undefined> {
+                const numbers: number[] = [];
+                const repeated: [number, Refusal][] = [];
+                const added = knownKeys.map(() => new Set<string>());
+                for (let row = from; row < to; row++) {
+                    if (!left.has(row)) {
+                        const keys = knownKeys.map(({ places }) => {
+                            const values = places.map((at) => rows[row]![at]!);
+                            return values.includes(null!) ? undefined : JSON.stringify(values);
+                        });
+                        const taken = keys.findIndex((key, at) => key !== undefined && (written[at]!.has(key) || added[at]!.has(key)));
+                        if (taken >= 0) {
+                            repeated.push([row, knownKeys[taken]!.refusal]);
+                        } else {
+                            numbers.push(row);
+                            keys.forEach((key, at) => key !== undefined && added[at]!.add(key));
+                        }
+                    }
+                }
+                const refusal = numbers.length > 0 ? await write(numbers.map((row) => rows[row]!)) : undefined;
+                if (refusal) {
+                    return { ...refusal, row: numbers[refusal.row ?? -1] };
+                }
+                repeated.forEach(([row, why]) => left.set(row, why));
+                added.forEach((keys, at) => keys.forEach((key) => written[at]!.add(key)));
+                return undefined;
             }
-            const { column, why } = first;
-            const repeated = repeatedRows(rows, first.takenKey);
-            const alike = new Set([...(await refusedAlike(rows, first)), ...repeated.keys()]);
-            const others = [...rows.keys()].filter((row) => !alike.has(row));
-            const some = others.map((row) => rows[row]!);
-            const refused =
-                alike.size > 0 && some.length > 0
-                    ? await writeNew(some)
-                    : await writeAroundRefusals(some.length, (from, to) => write(some, from, to));
-            const left = refused.map((refusal) => ({ ...refusal, row: others[refusal.row]! }));
-            // The first row with a key may have been refused for another reason. Then the next one can have the key.
-            const without = new Set(left.map(({ row }) => row));
-            const mayHaveIt = (row: number): boolean => without.has(repeated.get(row) ?? -1);
-            const again = [...repeated.keys()].filter(mayHaveIt);
-            const refusedAgain = again.length > 0 ? await writeNew(again.map((row) => rows[row]!)) : [];
-            return [
-                ...[...alike].filter((row) => !mayHaveIt(row)).map((row) => ({ row, ...(column !== undefined && { column }), why })),
-                ...left,
-                ...refusedAgain.map((refusal) => ({ ...refusal, row: again[refusal.row]! })),
-            ].toSorted((one, other) => one.row - other.row);
+
+            let others: RefusedRow[] = [];
+            for (let refusal = await writePart(0, rows.length); refusal; refusal = await writePart(0, rows.length)) {
+                const alike = [...(await refusedAlike(rows, refusal))].filter((row) => !left.has(row));
+                if (alike.length === 0) {
+                    others = await writeAroundRefusals(rows.length, writePart);
+                    break;
+                }
+                for (const row of alike) {
+                    left.set(row, refusal);
+                }
+            }
+            const known = [...left].map(([row, { column, why }]) => ({ row, ...(column !== undefined && { column }), why }));
+            return [...known, ...others].toSorted((one, other) => one.row - other.row);
         }
 
         /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
@@ -348,6 +358,6 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
                     ? [...notes, `A trigger failed after ${counted(kept)} had been added to ${target.table}, where ${stay}: ${why}`]
                     : notes;
             },
-            ...gatherRows(columns, isTransactional ? writeNew : writeSingly),
+            ...gatherRows(columns, isTransactional ? writeInOrder : writeSingly),
         };
     });
