@@ -366,7 +366,11 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
                 };
             });
             const { batchErrors = [] } = await connection.executeMany(text, rows as unknown[][], { bindDefs, batchErrors: true });
-            return (batchErrors as (OracleFailure & { offset: number })[]).map((failure) => ({ row: failure.offset, failure }));
+            return (batchErrors as (Error & { offset: number })[]).map((failure) => {
+                // Unlike other errors, these have their code only in the message.
+                const [code] = /^ORA-\d+/.exec(failure.message) ?? [];
+                return { row: failure.offset, failure: Object.assign(failure, { code }) };
+            });
         },
         async readOutput() {
             const lines: string[] = [];

@@ -313,6 +313,19 @@ test("the real driver uses our connection to the server and checks the certifica
     await expect(connectTo(secure, { tls: "verify", authorities, serverName: "other.example.test" })).rejects.toThrow("other.example.test");
 });
 
+test("a refused row has the code of its error, which the driver leaves out", async () => {
+    const refused = Object.assign(new Error("ORA-00001: unique constraint (HR.PK) violated"), { offset: 2 });
+    const driver = { execute: async () => ({}), executeMany: async () => ({ batchErrors: [refused] }) };
+    const connecting = vi.spyOn(oracledb, "getConnection").mockImplementation(() => Promise.resolve(driver) as never);
+    try {
+        const connection = { id: "o", name: "o", engine: "oracle", database: "shop" } as SavedConnection;
+        const { port } = await connectOracle({ connection, secrets: {} });
+        expect(await port.executeMany("insert into t values (:1)", [["1"]])).toMatchObject([{ row: 2, failure: { code: "ORA-00001" } }]);
+    } finally {
+        connecting.mockRestore();
+    }
+});
+
 test("each parameter gets to the places with its number, in whatever order the text uses them", async () => {
     /** Fills in the parameters as the driver does: those of a list in order, and all others by name. */
     const sent: string[] = [];
