@@ -164,7 +164,11 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
         number: "41",
         async execute(text) {
             statements.push(text);
-            const rows = text.includes("all_tab_cols") ? [["TWICE"]] : [];
+            const rows = text.includes("data_default")
+                ? [["ID", "NUMBER", '"HR"."ISEQ$$_7".nextval']]
+                : text.includes("all_tab_cols")
+                  ? [["TWICE"]]
+                  : [];
             return { results: [{ columns: [], next: async () => rows.splice(0), close: async () => {} }], changed: 0, isFaulty: false };
         },
         async executeMany(text, rows) {
@@ -199,6 +203,8 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
         ["2", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 7],
         ["-3", "2026-04-03 07:58:00.123456789+05:30", "1", "00ff", 7],
     ]);
+    expect(await writer.commit()).toEqual([]);
+    expect(statements.at(-2)).toContain('reached := "HR"."ISEQ$$_7".NEXTVAL;');
     await writer.undo();
     expect(statements.at(-1)).toBe("DROP TABLE HR.T PURGE");
     await expectValid("oracle", statements);

@@ -7,7 +7,12 @@ const calls: Partial<Record<EngineId, RegExp>> = {
     mssql: /^\(*NEXT VALUE FOR ((?:\[(?:[^\]]|\]\])+\]\.?)+)/i,
     pgsql: /^nextval\(('(?:[^']|'')+')/,
     mysql: /^\(*nextval\(((?:`(?:[^`]|``)+`|[^`()])+)\)/i,
+    // The default of an identity column looks the same.
+    oracle: /^\s*((?:"[^"]+"|[\w$#]+)(?:\.(?:"[^"]+"|[\w$#]+))?)\.(?:nextval|"NEXTVAL")\s*$/i,
 };
+
+/** Oracle can only move a sequence number by number. Otherwise, it would commit. */
+const mostSkipped = 1_000_000;
 
 /**
  * The sequence that numbers a column's new rows, as `continueNumbers` expects it. It doesn't always belong to the column. Texts such as
@@ -30,10 +35,26 @@ const reaches = (number: string): string => `(last - ${number}) * sign(seqincrem
 
 /**
  * Moves a sequence past the numbers in a column, so that the next generated number is free. It never moves back, because other tables may
- * use it, too. Numbers beyond its limits are ignored. `path` and `column` are as written in a statement, and so is `sequence` in MariaDB and
- * SQL Server. In PostgreSQL, `sequence` is its path as a literal, or an expression that finds it.
+ * use it, too. Numbers beyond its limits are ignored. `path` and `column` are as written in a statement, and so is `sequence` in MariaDB,
+ * SQL Server and Oracle. In PostgreSQL, `sequence` is its path as a literal, or an expression that finds it.
  */
-export function continueNumbers(engine: "pgsql" | "mysql" | "mssql", sequence: string, path: string, column: string): string[] {
+export function continueNumbers(engine: "pgsql" | "mysql" | "mssql" | "oracle", sequence: string, path: string, column: string): string[] {
+    if (engine === "oracle") {
+        return [
+            [
+                "DECLARE highest NUMBER; reached NUMBER; BEGIN",
+                `SELECT MAX(${column}) INTO highest FROM ${path};`,
+                `reached := ${sequence}.NEXTVAL;`,
+                `FOR skipped IN 1 .. ${mostSkipped} LOOP`,
+                `EXIT WHEN highest IS NULL OR reached >= highest OR highest - reached > ${mostSkipped};`,
+                `reached := ${sequence}.NEXTVAL;`,
+                "END LOOP;",
+                "IF reached < highest THEN",
+                `RAISE_APPLICATION_ERROR(-20000, 'its sequence is at ' || reached || ', and the highest number is ' || highest);`,
+                "END IF; END;",
+            ].join("\n"),
+        ];
+    }
     if (engine === "mssql") {
         const named = textInSql("mssql", sequence);
         // The server only accepts a literal number. Few sequences count down.

@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { oracleCodes } from "../../../language/sqlTexts.ts";
+import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import type { OracleValue } from "../../query-engine-adapters/oraclePort.ts";
 import { openOracleSession, type OracleSession } from "../../query-engine-adapters/oracleSession.ts";
 import { openSession } from "../../sessions/openEngineSession.ts";
@@ -12,6 +13,10 @@ import { gatherRows, type OpenRowWriter } from "./rowWriter.ts";
 const computedColumns = `
     SELECT c.column_name FROM all_tab_cols c
     WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND c.virtual_column = 'YES'`;
+
+const defaults = `
+    SELECT c.column_name, c.data_type, c.data_default FROM all_tab_cols c
+    WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND c.virtual_column = 'NO' AND c.default_length > 0`;
 
 const ownKeys = `
     SELECT 1 FROM all_constraints c JOIN all_constraints t ON t.owner = c.r_owner AND t.constraint_name = c.r_constraint_name
@@ -91,7 +96,22 @@ export const makeOracleWriter =
             }
             return failures.map(({ row, failure }) => ({ ...refusalOf(failure), row }));
         });
-        return { refersToItself, ...writing };
+        /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
+        async function finish(): Promise<string[]> {
+            const notes: string[] = [];
+            const rows = await ask({ text: defaults, parameters: [target.schema, target.table] });
+            for (const [name = "", type = "", expression = ""] of rows.map((row) => row.map(String))) {
+                const sequence = sequenceOf("oracle", path, { name, type, value: { from: "default", expression } });
+                const isGiven = given.some((column) => column.name === name);
+                for (const text of isGiven && sequence ? continueNumbers("oracle", sequence, path, nameInSql("oracle", name)) : []) {
+                    await ask({ text }).catch((error: Error) =>
+                        notes.push(`${name} doesn't continue from the imported rows: ${error.message}.`),
+                    );
+                }
+            }
+            return notes;
+        }
+        return { refersToItself, finish, ...writing };
     };
 
 export const openOracleWriter: OpenRowWriter = (target, columns, signal) =>
