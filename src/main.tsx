@@ -21,7 +21,7 @@ import { windowKey } from "./shell/windowKey.ts";
 import { App } from "./workspace/App.tsx";
 import { listenForKeys } from "./workspace/commands.ts";
 import { listenForDrops } from "./workspace/droppedFiles.ts";
-import { freeKeysForNextTab, watchLostLetters } from "./workspace/focus.ts";
+import { freeKeysForNextTab, keepKeysInContent, watchLostLetters } from "./workspace/focus.ts";
 import { hideSplash } from "./workspace/splash.ts";
 import "./style.css";
 
@@ -44,6 +44,7 @@ startTooltips();
 listenForKeys();
 listenForDrops();
 freeKeysForNextTab();
+keepKeysInContent();
 watchLostLetters();
 // Sending a large text to the back end may be cut off.
 addEventListener("pagehide", () => void rescueUnsaved());

@@ -12,7 +12,6 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { exportEntries } from "../results/exportResult.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
-import { returnKeys } from "../workspace/focus.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { withAllRows } from "./exportRows.ts";
 import { navigationOf } from "./navigation.ts";
@@ -113,7 +112,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
         });
     };
     return (
-        <div className="bar" data-region="bar" onMouseDown={returnKeys}>
+        <div className="bar" data-region="bar">
             {connection && (
                 <ConnectionLabel
                     connection={connection}

@@ -172,17 +172,18 @@ export function focusTabInFront(): void {
 export function focusContent(): void {
     const content = contentInFront() ?? document.querySelector("main");
     const own = content?.querySelector("[data-focus]") ? content : (content?.querySelector('[data-region="content"]') ?? content);
-    if (own) {
-        focusIn(own);
+    // Some content is empty until the user has chosen something in the bar.
+    if (own && !focusIn(own)) {
+        focusIn(content!);
     }
 }
 
 /**
- * For the bar above a script or rows. After a click on a button, people go on typing below it. On the button, Enter would do the same thing
+ * After a click on a button in the bar above a tab's content, people go on typing below it. On the button, Enter would do the same thing
  * again.
  */
-export function returnKeys(event: Pick<MouseEvent, "target" | "preventDefault">): void {
-    const button = (event.target as Element).closest("button");
+function returnKeys(event: MouseEvent): void {
+    const button = (event.target as Element).closest('.bar[data-region="bar"] button');
     if (button) {
         event.preventDefault();
         // An opening menu takes the focus itself.
@@ -190,6 +191,27 @@ export function returnKeys(event: Pick<MouseEvent, "target" | "preventDefault">)
             focusContent();
         }
     }
+}
+
+/** The element with the focus may disappear or be disabled, often by its own click. The list or text of its tab then gets the focus. */
+function replaceLostHolder({ target, relatedTarget }: FocusEvent): void {
+    const holder = target as Element;
+    const tab = holder.closest('[role="tabpanel"]');
+    if (relatedTarget || !tab) {
+        return;
+    }
+    setTimeout(() => {
+        const isLost = !isThere(holder) || holder.matches(":disabled");
+        // A field isn't a safe place for keys that were meant for something else.
+        if (isLost && contentInFront() === tab && !tab.querySelector("[data-focus]")?.matches(typedInto)) {
+            focusTabInFront();
+        }
+    });
+}
+
+export function keepKeysInContent(): void {
+    addEventListener("mousedown", returnKeys);
+    addEventListener("focusout", replaceLostHolder);
 }
 
 /** Returns the sidebar, the tabs, and the active tab's regions: bar, content, panel. A tab without any is a region itself. */

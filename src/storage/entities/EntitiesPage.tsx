@@ -7,7 +7,6 @@ import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
 import { AccountLabel } from "../AccountLabel.tsx";
 import type { TabProps } from "../../tabs/tabKind.ts";
-import { returnKeys } from "../../workspace/focus.ts";
 import { useFirstFocus } from "../../workspace/useFirstFocus.ts";
 import { addColumn } from "./addColumn.ts";
 import { EntityChanges } from "./EntityChanges.tsx";
@@ -48,7 +47,7 @@ function AddButton({ model }: { model: EntityModel }): ReactNode {
 
 function Bar({ state, model }: { state: EntityState; model: EntityModel | undefined }): ReactNode {
     return (
-        <div className="bar" data-region="bar" onMouseDown={returnKeys}>
+        <div className="bar" data-region="bar">
             <AccountLabel account={state.account} />
             <nav className="crumbs" aria-label="Place">
                 <Icon name="unfold" />

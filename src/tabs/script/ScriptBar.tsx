@@ -16,7 +16,6 @@ import { PlanButtons } from "../../plan/PlanButtons.tsx";
 import { counted } from "../../pieces/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
 import { setTabState } from "../../stores/workspaceStore.ts";
-import { returnKeys } from "../../workspace/focus.ts";
 import type { TabProps } from "../tabKind.ts";
 import { keepSchema } from "./keptDatabase.ts";
 import { connectionMenu } from "./runCommands.ts";
@@ -141,7 +140,7 @@ export function ScriptBar(props: TabProps<ScriptState>): ReactNode {
     const running = useSession(props.id, ({ state }) => isRunning(state));
     useSession(props.id, ({ state }) => state.phase);
     return (
-        <div className="bar" data-region="bar" onMouseDown={returnKeys}>
+        <div className="bar" data-region="bar">
             <CommandButton command="run" icon="run" kind={running ? "plain" : "next"}>
                 Run
             </CommandButton>

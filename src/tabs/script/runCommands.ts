@@ -38,12 +38,6 @@ const isIdle = (id: string): boolean => !isRunning(sessionOf(id).state);
 const mayCancel = (id: string): boolean => sessionOf(id).state.phase === "opening" || !isIdle(id);
 const hasTransaction = (id: string): boolean => sessionOf(id).state.transaction !== "none" && !isRunning(sessionOf(id).state);
 
-/** The button disappears once the session is open, and the focus with it. */
-async function connectAgain(id: string, connection: string, database: string | undefined): Promise<void> {
-    await connectSession(id, connection, database);
-    setTimeout(() => document.activeElement === document.body && focusContent());
-}
-
 /** Commands for the session of the active script. */
 export const runCommands: Record<string, TabCommand<ScriptState>> = {
     run: { label: "Run the script", keys: ["F5"], applies: isIdle, run: onServer(run("script")) },
@@ -76,7 +70,7 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
     connectAgain: {
         label: "Connect again",
         applies: (id, { connection }) => connectionOf(connection) !== undefined && sessionOf(id).state.phase === "lost",
-        run: (id, { connection, database }) => void connectAgain(id, connection!, database),
+        run: (id, { connection, database }) => void connectSession(id, connection!, database),
     },
     refreshStructure: {
         label: "Refresh the database's structure",
