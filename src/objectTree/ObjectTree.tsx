@@ -68,6 +68,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                           {
                               label: `Refresh its ${databaseWord(meant.connection)}s`,
                               icon: "refresh" as const,
+                              keys: "F5",
                               run: () => void listDatabases(meant.connection.id, true),
                           },
                       ]
@@ -78,6 +79,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                           {
                               label: "Refresh",
                               icon: "refresh" as const,
+                              keys: "F5",
                               run: () => void metaInfoRequests.renew(meant.connection.id, undefined),
                           },
                       ]),
@@ -94,7 +96,12 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 blueprintEntry(meant.connection, meant.database),
                 seenSchemaEntry(meant.connection, meant.database),
                 null,
-                { label: "Refresh", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
+                {
+                    label: "Refresh",
+                    icon: "refresh",
+                    keys: "F5",
+                    run: () => void metaInfoRequests.renew(meant.connection.id, meant.database),
+                },
             ];
         case "object": {
             const { connection, object } = meant;

@@ -47,6 +47,14 @@ test("the tree shows a database's objects, and looks the same after a restart", 
     await row("name").waitFor();
     // System objects are only read when their group is opened.
     expect(await rows()).not.toContain("sqlite_schema");
+
+    // In the tree, F5 doesn't run the script in front.
+    const database = new DatabaseSync(join(window.userData, "shop.db"));
+    database.exec("create table later (id integer)");
+    database.close();
+    await row("name").click();
+    await window.page.keyboard.press("F5");
+    await row("later").waitFor();
 });
 
 test.each([

@@ -10,7 +10,7 @@ import {
     type ReactNode,
 } from "react";
 import { Icon } from "./Icon.tsx";
-import { openMenu, type MenuEntries } from "./menus.tsx";
+import { openMenu, type MenuEntries, type MenuItem } from "./menus.tsx";
 import { Ring } from "./Signs.tsx";
 import { treeRows, type TreeNode, type TreeRow } from "./treeRows.ts";
 import "./tree.css";
@@ -154,6 +154,20 @@ export function Tree<Item extends TreeNode>({
     }
 
     const toggle = ({ node, isOpen }: TreeRow<Item>): void => setOpen(node, !isOpen);
+    const parentOf = (at: number): number => rows.findLastIndex(({ level }, index) => index < at && level < rows[at]!.level);
+
+    /** Refreshes the selected row, or else the nearest one above it that can be refreshed. */
+    function refresh(): void {
+        for (let at = chosen; at >= 0; at = parentOf(at)) {
+            const item = menuOf(rows[at]!.node).find(
+                (entry) => typeof entry === "object" && entry && "keys" in entry && entry.keys === "F5",
+            );
+            if (item) {
+                (item as MenuItem).run!();
+                return;
+            }
+        }
+    }
 
     function onKeyDown(event: KeyboardEvent): void {
         const row = rows[chosen];
@@ -172,8 +186,8 @@ export function Tree<Item extends TreeNode>({
             Home: () => goTo(0),
             End: () => goTo(rows.length - 1),
             ArrowRight: () => (isBranch && !row.isOpen ? toggle(row) : (rows[chosen + 1]?.level ?? 0) > row.level && goTo(chosen + 1)),
-            ArrowLeft: () =>
-                row.isOpen ? toggle(row) : goTo(rows.findLastIndex(({ level }, index) => index < chosen && level < row.level)),
+            ArrowLeft: () => (row.isOpen ? toggle(row) : row.level > 1 && goTo(parentOf(chosen))),
+            F5: refresh,
             Enter: () => {
                 const { node } = isFollowing ? (treeRows(roots, isOpen, filter, maySeek).find(({ isFit }) => isFit) ?? {}) : row;
                 if (node) {

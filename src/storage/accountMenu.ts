@@ -100,7 +100,7 @@ export const accountMenu = (account: StorageAccount): MenuEntries => {
             run: () => void openByName(account),
         },
         ...contents.flatMap((kind) => contentKinds[kind].accountMenu?.(account) ?? []),
-        contents.length > 0 && { label: "Refresh its lists", icon: "refresh", run: () => readContents(account) },
+        contents.length > 0 && { label: "Refresh its lists", icon: "refresh", keys: "F5", run: () => readContents(account) },
         null,
         account.access === "signIn" && { label: "Use its key…", icon: "key", run: () => void switchToKey(account) },
         account.access === "key"

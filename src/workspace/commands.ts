@@ -278,7 +278,10 @@ function runCommandOf(event: KeyboardEvent): void {
     const isHere = (within?: string): boolean => within === undefined || (event.target as Element).closest(within) !== null;
     // A shell uses Ctrl with every letter. On a Mac, commands use the Command key instead, so there is no conflict.
     const isForShell = !onMac && /^Ctrl\+[A-Z]$/.test(pressed) && isHere("[data-shell]");
-    const command = isForShell ? undefined : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
+    // In the sidebar, F5 refreshes what is selected there. People who expect that must not run a script.
+    const isForSide = pressed === "F5" && isHere('[data-region="side"]');
+    const command =
+        isForShell || isForSide ? undefined : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
     if (command) {
         event.preventDefault();
         event.stopPropagation();
