@@ -34,7 +34,8 @@ export interface StatementFacts {
  * console. If that causes an error at the end, it isn't about anything in the script, so the statement is parsed again as it is.
  */
 export function parseStatement<Parsed extends ParsedScript>(parse: (text: string) => Parsed, { text, closing }: ParserText): Parsed {
-    const isWhole = closing !== "" || text.endsWith(";");
+    const lastLine = text.slice(text.lastIndexOf("\n") + 1);
+    const isWhole = closing !== "" || (text.endsWith(";") && !/--|#/.test(lastLine));
     const parsed = parse(isWhole ? text + closing : `${text}\n;`);
     return isWhole || parsed.errors.every(({ start }) => start < text.length) ? parsed : parse(text);
 }

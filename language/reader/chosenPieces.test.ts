@@ -60,6 +60,7 @@ const statements: Record<EngineId, string[]> = {
         "for i in 1..3 do delete from a where b = i; end for",
         "create procedure if not exists p(begin int) x: loop repeat set @a = 1; until @a end repeat; leave x; end loop",
         "create function f() returns int deterministic return if(1, 2, 3)",
+        'create function g() returns int language javascript as $a$ const b = "it\'s"; return 1; $a$',
         "create procedure r() begin select sql_calc_found_rows if(a, 1, 2), repeat('a', 2) from t where case a when 1 then 1 end for update; end",
         "create procedure q() begin case @a when 1 then select 1; else begin end; end case; if exists (select 1) then select 2; end if; end",
         "begin not atomic select 1; end",

@@ -21,6 +21,7 @@ export const isWordPart = (code: number): boolean =>
     (code >= 97 && code <= 122) || (code >= 65 && code <= 90) || (code >= 48 && code <= 57) || code === 95 || code === 36 || code > 127;
 
 const dollarQuote = /\$(?:[a-z_\u0080-\uFFFF][\w\u0080-\uFFFF]*)?\$/iy;
+const isAfterAs = (text: string, at: number): boolean => /\bas\s+$/i.test(text.slice(Math.max(0, at - 20), at));
 const closingOf: Record<string, string> = { "[": "]", "{": "}", "(": ")", "<": ">" };
 
 /** Returns the position after a match, or Infinity if nothing was found. */
@@ -102,7 +103,8 @@ export function quietEnd(text: string, at: number, lexis: Lexis): number {
     if (mark !== "" && lexis.quotes.includes(mark)) {
         return quotedEnd(text, at, lexis);
     }
-    if (lexis.isPostgres && mark === "$" && !isWordPart(text.charCodeAt(at - 1))) {
+    // MySQL only has such strings for routines in other languages.
+    if (mark === "$" && (lexis.isPostgres ? !isWordPart(text.charCodeAt(at - 1)) : lexis.isMySql && isAfterAs(text, at))) {
         dollarQuote.lastIndex = at;
         const [tag] = dollarQuote.exec(text) ?? [];
         return tag ? behind(text.indexOf(tag, at + tag.length), tag.length) : at;

@@ -51,7 +51,7 @@ function signsOf(engine: Engine, delimiter: string): Uint8Array {
     }
     const { quotes, isPostgres, isMySql } = lexisOf[engine];
     const signs = new Uint8Array(128);
-    const others = `${isPostgres ? "\\$" : ""}${isMySql ? "\\#" : ""}${endingLines[engine] ? "\n" : ""}`;
+    const others = `${isPostgres ? "\\$" : ""}${isMySql ? "\\#$" : ""}${endingLines[engine] ? "\n" : ""}`;
     for (const sign of `${quotes}-/${others}${delimiter.charAt(0)}`) {
         signs[sign.charCodeAt(0)] = 1;
     }

@@ -24,7 +24,7 @@ const wordOrSignOfMySql = /[\w@$\u0080-\uFFFF]+|\S/g;
 export function wordsIn(text: string, engine: EngineId, start = 0, end = text.length): Word[] {
     const lexis = lexisOf[engine];
     const pattern = engine === "pgsql" ? wordOrSignOfPostgres : engine === "mysql" ? wordOrSignOfMySql : wordOrSign;
-    const stringQuotes = engine === "mysql" ? "'\"" : "'$";
+    const stringQuotes = engine === "mysql" ? "'\"$" : "'$";
     const words: Word[] = [];
     let depth = 0;
     pattern.lastIndex = start;

@@ -104,3 +104,22 @@ alter table t add vector index (a);
 alter table t add vector key k (a) distance=euclidean;
 create or replace vector index i on t (a) m=5;
 delete t from t join u on t.a = u.a order by t.a limit 1;
+create table t (a int default mod(5, 3), b char(20) not null default user(), c uuid default uuid(), d int constraint c references u (d));
+create table t (a int, b int without system versioning) row_format=page with system versioning partition by system_time interval 1 week (partition p history, partition q current);
+create table t (a int collate default, b json default '[]') collate default engine=connect table_type=csv file_name='x';
+alter table t convert partition p to table u;
+alter table t alter index i not ignored;
+create server if not exists s foreign data wrapper mysql options (host 'x');
+grant replication slave admin, binlog monitor on *.* to u with max_user_connections 3;
+create user u identified with mysql_native_password using '*12' or unix_socket;
+create user u identified via mysql_native_password as password('x');
+select json_arrayagg(distinct a order by a limit 2) from t;
+select next value for s, previous value for s;
+select a from t lock in share mode skip locked;
+set default role none;
+set names default collate utf8mb4_bin;
+flush global status;
+delimiter //
+create procedure p(a int default 1) begin select a; end//
+create procedure p(a uuid) begin declare x type of t.a; select a; open c(a, 2); select a; end//
+delimiter ;

@@ -52,3 +52,18 @@ use `mydb`$$
 create trigger t before insert on u for each row begin end$$
 delimiter ;
 grant all on *.* to 'a'@'%' require ssl with grant option;
+create library if not exists l comment 'x' language javascript as $$ export function f(n) { return n; } $$;
+create function f(a int) returns int language javascript using (l as m) as $$ return m.f(a); $$;
+show create library l;
+create or replace json relational duality view v as select json_duality_object('_id': id, 'a': a) from t;
+create materialized view v as select count(*) from t;
+grant execute on library d.l to u;
+install component 'file://component_validate_password' set global validate_password.length = 12;
+select json_value(j, '$.a' returning decimal(5, 2) default 0 on empty) from t;
+select * from json_table('[]', '$' columns (a int path '$.a' default 5 on empty)) j;
+select a from t group by grouping sets ((a), ());
+set session transaction read only, isolation level read committed;
+select cast(timestamp "2026-01-02 03:04:05" as char), date "2026-01-02";
+flush local tables d.t, d.u for export;
+update t set a := 1, b = 2;
+select sql_cache * from t;
