@@ -91,7 +91,7 @@ export class ColumnFacts {
     private monthFirst = 0;
     /** A date that could be read either way, such as "03/04/2026". */
     private openDate: string | undefined;
-    /** Such a date with dots. Others with slashes may have their own order. */
+    /** Such a date with dots. No country writes the month first with dots, but others in the column may have their own order. */
     private openDotted: string | undefined;
     private hasSlashes = false;
     private readonly words = new Map<string, number>();
@@ -319,9 +319,10 @@ export class ColumnFacts {
         } else if (order === "month first") {
             this.monthFirst++;
         } else if (order === "either") {
-            this.openDate ??= value;
-            if (value.includes(".")) {
+            if (/^\d+\./.test(value)) {
                 this.openDotted ??= value;
+            } else {
+                this.openDate ??= value;
             }
         }
         this.hasSlashes ||= value.includes("/");
@@ -419,8 +420,10 @@ export class ColumnFacts {
             ? { openDate: this.openDotted }
             : this.dayFirst + this.monthFirst > 0
               ? { dayFirst: this.dayFirst >= this.monthFirst }
-              : this.openDate === undefined
-                ? {}
-                : { openDate: this.openDate };
+              : this.openDate !== undefined
+                ? { openDate: this.openDate }
+                : this.openDotted !== undefined
+                  ? { dayFirst: true }
+                  : {};
     }
 }

@@ -1,4 +1,5 @@
 import { DelimitedReader } from "./delimitedReader.ts";
+import { isNoRow } from "./fileLook.ts";
 import type { RowReader, RowTaker } from "./fileRow.ts";
 import { textPieces } from "./fileText.ts";
 import type { FileForm } from "./importTypes.ts";
@@ -11,10 +12,31 @@ const takeFrom = (from: number, take: RowTaker): RowTaker => ({
     broken: (row) => row.line >= from && take.broken(row),
 });
 
-export const createTextReader = (form: Exclude<FileForm, { kind: "xlsx" }>, take: RowTaker): RowReader =>
-    form.kind === "json"
-        ? new JsonReader(form.names, form.within, take)
-        : new DelimitedReader(form.delimiter, form.from === undefined ? take : takeFrom(form.from, take), form.width, form.hasSlashes);
+/** Adds an empty name to the line with the names. */
+function addName(unnamed: "first" | "last", width: number, take: RowTaker): RowTaker {
+    let isFirst = true;
+    return {
+        row(row) {
+            if (isFirst && !isNoRow(row, width)) {
+                isFirst = false;
+                if (row.count === width - 1) {
+                    row.addEmpty(unnamed);
+                }
+            }
+            take.row(row);
+        },
+        broken: (row) => take.broken(row),
+    };
+}
+
+export function createTextReader(form: Exclude<FileForm, { kind: "xlsx" }>, take: RowTaker): RowReader {
+    if (form.kind === "json") {
+        return new JsonReader(form.names, form.within, take);
+    }
+    const { delimiter, width, hasSlashes, from, unnamed } = form;
+    const takeAll = unnamed === undefined ? take : addName(unnamed, width, take);
+    return new DelimitedReader(delimiter, from === undefined ? takeAll : takeFrom(from, takeAll), width, hasSlashes);
+}
 
 /** Passes all rows of a file to `take`, piece by piece, and yields the share of the file read so far (0 to 1). */
 export async function* readRows(file: string, form: FileForm, take: RowTaker): AsyncGenerator<number> {

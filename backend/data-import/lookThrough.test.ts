@@ -93,6 +93,7 @@ test("a single unambiguous row settles the order of day and month, wherever it i
     expect((await look(`at\n${open}`)).columns[0]).toMatchObject({ type: { kind: "date" }, openDate: "03/04/2026" });
     expect((await look(`at\n${open}13/04/2026`)).columns[0]).toMatchObject({ type: { kind: "date" }, dayFirst: true });
     expect((await look(`at\n${open}03/14/2026`)).columns[0]).toMatchObject({ type: { kind: "date" }, dayFirst: false });
+    expect((await look("at\n03.04.2026")).columns[0]).toMatchObject({ type: { kind: "date" }, dayFirst: true });
     const same = (await look("at\n03/03/2026\n04/04/2026")).columns[0]!;
     expect([same.dayFirst, same.openDate]).toEqual([undefined, undefined]);
 });
@@ -178,6 +179,18 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
     ["a first date above nothing", "2026-04-03,a\n,b\n,c\n", [" date", " text"], 3],
     ["numbers that look like years", "shop,2001,1999\nA,350,12\n", [" text", " integer(32)", " integer(32)"], 2],
     ["commas in some lines of a list", "note\nred, blue\ngreen\nred\n", ["note text"], 3],
+    [
+        "one name fewer than columns, as in the logs of Windows",
+        'Level,Date,Source,ID\nError,1/14/2026 7:58:00 AM,A,7,"One, two"\nError,1/14/2026 8:03:00 AM,B,7,"Three"\n',
+        ["Level text", "Date timestamp", "Source text", "ID integer(32)", " text"],
+        2,
+    ],
+    [
+        "one name fewer than columns, as in statistics",
+        "size\tweight\tage\nMia\t1.5\t2.5\t30\nTom\t1.7\t2.8\t40\n",
+        [" text", "size decimal(10,2)", "weight decimal(10,2)", "age integer(32)"],
+        2,
+    ],
     ["a log", `${"x".repeat(80)}\n${"y".repeat(80)}\n`, [" text"], 2],
 ])("a table is found: %s", async (_, text, columns, rows) => {
     const seen = await look(text);
@@ -198,7 +211,7 @@ test("lines that are left out are counted, and the user can keep them", async ()
 test("a file that gained a column is read with the width of most of its rows, even if they begin late", async () => {
     const seen = await look(`a,b\n${rowsOf(30_000, (at) => `${at},x`)}${rowsOf(40_000, (at) => `${at},x,2026-04-03`)}`);
     expect(seen.form).toMatchObject({ width: 3 });
-    expect(written(seen)).toEqual([" integer(32)", " text", " date"]);
+    expect(written(seen)).toEqual(["a integer(32)", "b text", " date"]);
 });
 
 test("a quote after a backslash is noticed wherever it is in the file", async () => {

@@ -95,7 +95,41 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         ...(hasSlashes && { hasSlashes }),
         ...(known.keepsEmpty && { keepsEmpty: true }),
     } as const;
-    return { ...form, ...(known.hasNames !== false && !known.keepsNotes && namesBelowNotes(text, form, known)) };
+    if (known.hasNames === false) {
+        return form;
+    }
+    const below = known.keepsNotes ? undefined : namesBelowNotes(text, form, known);
+    return { ...form, ...(below ?? namesOfFewer(text, form, known)) };
+}
+
+/** A line with fewer values is as often a note, such as "Account;12345". */
+const leastNames = 3;
+
+/**
+ * Finds the column without a name if the first line has one value fewer than the others. In statistics, it is the first one. Logs often end
+ * with a long text.
+ */
+function namesOfFewer(
+    text: string,
+    form: Extract<FileForm, { kind: "delimited" }>,
+    known: FileKnown,
+): { unnamed: "first" | "last" } | undefined {
+    let names = 0;
+    const take: RowTaker = {
+        row(row) {
+            names ||= isNoRow(row, form.width) ? 0 : row.count;
+        },
+        broken: () => {},
+    };
+    createTextReader(form, take).write(text);
+    if (names < leastNames || names !== form.width - 1) {
+        return undefined;
+    }
+    const look = createTextLook({ ...form, unnamed: "last" }, known);
+    look.write(text);
+    const { hasNames, columns } = look.rows.result(known);
+    const areTexts = columns.map(({ type }) => type.kind === "text");
+    return hasNames && areTexts.includes(false) ? { unnamed: areTexts[0] && areTexts.at(-1) ? "last" : "first" } : undefined;
 }
 
 /** Finds the line with the names if other lines come before it. */
@@ -286,7 +320,9 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
         }
         const { betterWidth } = best.rows;
         if (betterWidth !== undefined) {
-            best = await readAll({ ...final, width: betterWidth, from: undefined, notes: undefined });
+            // A file that gains a column doesn't get another name.
+            const gained = betterWidth === final.width + 1 && best.rows.result(known).hasNames;
+            best = await readAll({ ...final, width: betterWidth, from: undefined, notes: undefined, ...(gained && { unnamed: "last" }) });
         }
     }
     return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
