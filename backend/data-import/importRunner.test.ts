@@ -291,7 +291,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         ]);
     });
 
-    test.runIf(engine === "mysql" && onMysql)("times stay apart in the hour when the clocks are set back", async () => {
+    test.runIf(engine === "mysql")("times stay apart in the hour when the clocks are set back", async () => {
         await run(...autumnZone, "create table autumn (made timestamp null)");
         const here: Target = { ...target, connection: { ...target.connection, timeZone: "Test/Autumn" } };
         await runImport(

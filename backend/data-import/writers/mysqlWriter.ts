@@ -84,6 +84,19 @@ const mostStrictColumns = 150;
 const vector = (value: string): string =>
     /^(?:[\da-f]{2})*$/i.test(value) ? `X'${value}'` : `/*M! vec_fromtext */ /*!90000 string_to_vector */ (${quoted(value)})`;
 
+/** Whether the column stores moments, so that the offset of a value counts. */
+const hasOffset = ({ type }: Pick<ImportColumn, "type">): boolean =>
+    type.kind === "timestamp" && type.hasZone === true && type.endsIn2038 === true;
+
+/**
+ * Begins a statement in which the session's time zone has the same offset all year. MariaDB accepts no offset in a value, and when the clocks
+ * are set back, two hours look the same without one. It doesn't know offsets of more than 13 hours.
+ */
+function atOffset(offset: string): string {
+    const [, sign, clock = ""] = /^(-?)(\d\d:\d\d)/.exec(offset) ?? [];
+    return clock > "13:00" ? "" : `/*M! set statement time_zone = '${sign || "+"}${clock}' for */ `;
+}
+
 /**
  * How a column's values are written in a statement. Numbers with a fraction are written as texts, so that they keep all their digits in any
  * column.
@@ -100,7 +113,7 @@ function literalOf({ type }: ImportColumn, srid?: string): (value: string) => st
         case "binary":
             return (value) => (/^[\da-f]*$/i.test(value) ? `X'${value}'` : quoted(value));
         case "timestamp":
-            return type.hasZone && type.endsIn2038
+            return hasOffset({ type })
                 ? (value) => {
                       const [, day, clock, fraction = "", offset] = /^(\S+) (\d\d:\d\d:\d\d)(\.\d+)? ?([-+]\d\d:\d\d)$/.exec(value) ?? [];
                       const moment = new Date(`${day}T${clock}${offset}`);
@@ -125,7 +138,9 @@ function literalOf({ type }: ImportColumn, srid?: string): (value: string) => st
 export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
     openWriter(target, signal, openEngineSession, async ({ ask, transaction }) => {
         await ask({ text: strictly });
-        const [[packet, characterSet] = []] = await ask({ text: "select @@max_allowed_packet, @@character_set_database" });
+        const [[packet, characterSet, offset] = []] = await ask({
+            text: "select @@max_allowed_packet, @@character_set_database, timediff(now(), utc_timestamp())",
+        });
         const mostBytes = Number(packet) - roomForNames;
         // With another character set as the database's default, characters would be lost.
         const options = optionsOf({ "default charset": characterSet !== "utf8mb4" && "utf8mb4" });
@@ -159,8 +174,12 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         const names = new Set(given.map(({ name }) => name));
         const insert = `insert into ${transaction.path} (${given.map(({ name }) => nameInSql("mysql", name)).join(", ")}) values `;
 
+        const triggers = new Set((await ask({ text: triggerTimes, parameters: [target.table] })).map(([time]) => time));
+        const zoned = given.filter(({ at }) => hasOffset(columns[at]!));
+        const hasOffsets = (row: Row): boolean => zoned.every(({ at }) => row[at] === null || /[-+]\d\d:\d\d$/.test(row[at]!));
+
         async function write(rows: readonly Row[]): Promise<Refusal | undefined> {
-            let text = insert;
+            let text = zoned.length > 0 && triggers.size === 0 && rows.every(hasOffsets) ? atOffset(String(offset)) + insert : insert;
             for (const [number, row] of rows.entries()) {
                 text += number === 0 ? "(" : ",(";
                 let separator = "";
@@ -188,7 +207,6 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         }
 
         /** Such a table keeps a row even if a trigger fails after it was added. The server reports only the error. */
-        const triggers = new Set((await ask({ text: triggerTimes, parameters: [target.table] })).map(([time]) => time));
         const mayKeepRefused = !isTransactional && triggers.has("AFTER");
         const countRows = async (): Promise<number> =>
             mayKeepRefused ? Number((await ask({ text: `select count(*) from ${transaction.path}` }))[0]![0]) : 0;
