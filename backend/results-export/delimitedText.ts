@@ -24,7 +24,7 @@ export const fileText = (engine: TextResult["engine"], column: ResultColumn, val
 
 /** SQL Server writes all decimal places of a second. Excel shows a day with them as 00:00.0. */
 const withoutZeros = ({ kind }: ResultColumn, text: string): string =>
-    kind === "time" || kind === "timestamp" ? text.replace(/\.0+$/, "") : text;
+    kind === "time" || kind === "timestamp" ? text.replace(/(?<=:\d\d)\.0+$/, "") : text;
 
 const tabbedCell = (text: string | null): string => (text !== null && /[\t\n\r"]/.test(text) ? quoted(text) : (text ?? ""));
 

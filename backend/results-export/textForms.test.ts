@@ -87,6 +87,7 @@ test("Excel reads times as times, whatever their number of decimal places", () =
     const result = { columns, engine: "mssql", withNames: false } as const;
     const [even, exact] = ["2024-02-29 12:00:00.0000000", "2024-02-29 12:00:00.1234560"];
     expect(xlsxCell("mssql", columns[0]!, exact!)).toBe('s="4"><v>45351.50000142889</v>');
+    expect(xlsxCell("mssql", columns[0]!, "2024-12-31 23:59:59.9999990")).toContain("2024-12-31 23:59:59.9999990");
     expect(excelCsvText(result, false).row([even!], 0)).toBe("2024-02-29 12:00:00\r\n");
     expect(excelCsvText(result, false).row([exact!], 0)).toBe(`${untouched(exact!)}\r\n`);
     expect(tabbedText(result).row([even!], 0)).toBe("2024-02-29 12:00:00");

@@ -32,7 +32,8 @@ const msInDay = 86_400_000;
 const firstRightDay = 61;
 const dayOf1970 = 25_569;
 
-const moment = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d:\d\d)(\.\d+)?)?$/;
+/** Not 23:59:59.9999: Excel rounds to milliseconds, and would show the next day. */
+const moment = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d:\d\d)(\.(?!999[5-9])\d+)?)?$/;
 const timeOfDay = /^([01]\d|2[0-3]):([0-5]\d):([0-5]\d)(?:\.0+)?$/;
 
 /** Converts a date or time to a spreadsheet's number, if there is one. It has room for microseconds, but Excel only shows milliseconds. */
