@@ -63,14 +63,14 @@ const ofExtension = /^(?:create|comment on) extension (?:if not exists )?("(?:[^
 
 /**
  * Tables in which an extension stores what users set up, with the condition for those rows. The copy has no scheduled jobs, so that they don't
- * run twice.
+ * run twice. TimescaleDB's rows describe parts of tables, which the copy has as ordinary tables.
  */
 const extensionSettings = `
     select format('%I.%I', n.nspname, c.relname), u.condition, (select string_agg(quote_ident(a.attname), ', ' order by a.attnum)
         from pg_attribute a where a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped and a.attgenerated = '')
     from pg_extension e, unnest(e.extconfig, e.extcondition) with ordinality u(id, condition, place)
     join pg_class c on c.oid = u.id join pg_namespace n on n.oid = c.relnamespace
-    where c.relkind = 'r' and e.extname = (parse_ident($1))[1] and e.extname <> 'pg_cron' order by u.place`;
+    where c.relkind = 'r' and e.extname = (parse_ident($1))[1] and e.extname not in ('pg_cron', 'timescaledb') order by u.place`;
 
 /** The server's codes for tables, functions, types and schemas that it can't find. */
 const isUnknownName = /^(?:42P01|42883|42704|3F000)$/;
