@@ -1,23 +1,15 @@
-import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { scriptText } from "../ddl/scriptText.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
-import type { Statement } from "../sessions/engineSession.ts";
 import type { OpenedTable } from "./openedTable.ts";
-import type { ScriptKind, TablePlace } from "./requests.ts";
+import type { ScriptKind } from "./requests.ts";
 import { deleteScriptTemplate, updateScriptTemplate } from "./scriptTemplates.ts";
 
 const list = (lines: readonly string[]): string => lines.map((line) => `    ${line}`).join(",\n");
 
-/** Queries for engines that generate a table's statements themselves. The text is the last value of each row. */
-const askedStatements: Partial<Record<EngineId, (place: TablePlace) => Statement>> = {
-    sqlite: ({ name }) => ({
-        text: "SELECT sql FROM sqlite_schema WHERE tbl_name = ? AND sql IS NOT NULL ORDER BY type = 'table' DESC, name",
-        parameters: [name],
-    }),
-    oracle: ({ schema, name }) => ({ text: "SELECT DBMS_METADATA.GET_DDL('TABLE', :1, :2) FROM DUAL", parameters: [name, schema] }),
-};
+/** SQLite keeps the statements that created a table and everything that belongs to it. */
+const sqliteStatements = "SELECT sql FROM sqlite_schema WHERE tbl_name = ? AND sql IS NOT NULL ORDER BY type = 'table' DESC, name";
 
 /** Whether an object is created and dropped together with the table, although the catalog lists it separately. */
 function belongsTo(table: SchemaObject, { kind, schema, signature, options }: SchemaObject): boolean {
@@ -33,10 +25,9 @@ async function createScript(
     object: SchemaObject | undefined,
     objects: readonly SchemaObject[],
 ): Promise<string> {
-    const statement = askedStatements[engine]?.(place);
-    if (statement && object?.kind === "table") {
-        const rows = await session.rows(statement);
-        return rows.map((row) => `${String(row.at(-1)).trim().replace(/;$/, "")};`).join("\n\n");
+    if (engine === "sqlite" && object?.kind === "table") {
+        const rows = await session.rows({ text: sqliteStatements, parameters: [place.name] });
+        return rows.map(([sql]) => `${String(sql).trim().replace(/;$/, "")};`).join("\n\n");
     }
     if (!object) {
         throw new Error(`The structure of ${place.name} isn't known. Refresh the database.`);
