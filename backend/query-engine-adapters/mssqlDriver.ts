@@ -78,6 +78,13 @@ for (const name of ["onDone", "onDoneInProc"] as const) {
     };
 }
 
+const passError = RequestTokenHandler.prototype.onErrorMessage;
+/** The driver would copy all earlier errors of a batch with each new one, which takes minutes for 100,000 errors. */
+RequestTokenHandler.prototype.onErrorMessage = function (this: RequestTokenHandler, token) {
+    this.errors = [];
+    passError.call(this, token);
+};
+
 // While it stops a statement, the server may still report changes of its transaction. The driver would treat that as a protocol error.
 Object.setPrototypeOf(AttentionTokenHandler.prototype, InitialSqlTokenHandler.prototype);
 

@@ -4,6 +4,8 @@ import type { Entry } from "./requests.ts";
 
 /** Once a run has this many entries, or messages with this many characters, only results and errors are added. */
 const mostEntries = 10_000;
+/** In a loop, SQL Server may report the same error a million times. Once a run has this many entries, only results are added. */
+const mostWithErrors = 2 * mostEntries;
 const mostText = 50_000_000;
 /** The window is told about the first entries without delay. A run may have thousands of others, so those are told together. */
 const promptEntries = 10;
@@ -30,7 +32,8 @@ export class RunEntries {
     }
 
     public add(entry: Entry): void {
-        const matters = entry.kind === "result" || (entry.kind === "message" && entry.severity === "error");
+        const isError = entry.kind === "message" && entry.severity === "error";
+        const matters = entry.kind === "result" || (isError && this.all.length < mostWithErrors);
         if (matters || (this.all.length < mostEntries && this.length < mostText)) {
             this.all.push(entry);
             this.length += entry.kind === "message" ? entry.text.length : 0;
@@ -38,7 +41,7 @@ export class RunEntries {
             return;
         } else {
             this.isFull = true;
-            const text = `This run has produced ${this.all.length} messages, the most that are kept. From here on, only results and errors are shown.`;
+            const text = `This run has produced ${this.all.length} messages, the most that are kept. Of what follows, only results and some errors are shown.`;
             this.all.push({ statement: entry.statement, kind: "message", severity: "warning", text });
         }
         if (entry.kind === "result") {
