@@ -55,6 +55,8 @@ export class ColumnFacts {
     private quoted = 0;
     private nothing = 0;
     private emptyTexts = 0;
+    /** Values that have only blanks. */
+    private blanks = 0;
     private longest = 0;
 
     private isSurelyText = false;
@@ -177,6 +179,10 @@ export class ColumnFacts {
         }
         while (to > from && text.charCodeAt(to - 1) <= 32) {
             to--;
+        }
+        if (from === to) {
+            this.blanks++;
+            return true;
         }
         const mayBeNumber = how === written.plain || !this.quotesMeanText;
         if (mayBeNumber && this.addPlainNumber(text, from, to)) {
@@ -337,7 +343,7 @@ export class ColumnFacts {
     /** The narrowest type that fits all values, except one in a thousand. */
     type(decimalComma: boolean): CanonicalType {
         const text: CanonicalType = { kind: "text", length: this.longest, unit: "utf16" };
-        const values = this.values - (this.words.get(this.nullWord ?? "") ?? 0);
+        const values = this.values - this.blanks - (this.words.get(this.nullWord ?? "") ?? 0);
         // Without its currency, an amount would mean something else if there are several.
         if (this.isSurelyText || values === 0 || this.currencies.size > 1) {
             return text;

@@ -9,6 +9,7 @@ const rowsShown = 100;
 const longestShown = 300;
 /** If a file has one value per line, a longer first line is a value like all others, as in a log. */
 const longestName = 64;
+const dash = 45;
 /** In a shorter table, any row may be an unusual one. */
 const leastBeforeTotals = 3;
 
@@ -77,7 +78,7 @@ export class FileLook implements RowTaker {
         const { width, shown, facts } = this;
         const { count, text, from, to, how, line } = row;
         if (isNoRow(row, width, this.keepsEmpty)) {
-            this.emptyLines += count > 1 && row.value(0) === null ? 1 : 0;
+            this.emptyLines += count > 1 && isRuled(row) ? 1 : 0;
             return;
         }
         this.rows++;
@@ -173,18 +174,30 @@ export class FileLook implements RowTaker {
     }
 }
 
+/** Whether no value has anything but dashes. Some programs write such a line below the names. */
+function isRuled({ count, text, from, to, how }: FileRow): boolean {
+    for (let column = 0; column < count; column++) {
+        if (from[column] === to[column] && how[column] !== written.nothing) {
+            return false;
+        }
+        for (let at = from[column]!; at < to[column]!; at++) {
+            if (text.charCodeAt(at) !== dash) {
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
 /**
- * An empty line isn't a row unless each line has one value. Spreadsheets often end a file with lines such as ";;;", which aren't rows either
- * unless `keepsEmpty` is set. Nor is the line "sep=;", with which some files begin.
+ * An empty line isn't a row unless each line has one value. Lines such as ";;;" and "--;---" aren't rows either unless `keepsEmpty` is set.
+ * Nor is the line "sep=;", with which some files begin.
  */
 export function isNoRow(row: FileRow, width: number | undefined, keepsEmpty = false): boolean {
     const { count, how, line } = row;
     if (width === undefined) {
         return false;
     }
-    const isEmpty =
-        width > 1
-        && how[0] === written.nothing
-        && (count === 1 || (!keepsEmpty && how.subarray(0, count).every((each) => each === written.nothing)));
+    const isEmpty = width > 1 && (count === 1 ? how[0] === written.nothing : !keepsEmpty && isRuled(row));
     return isEmpty || (line === 1 && count <= 2 && row.value(0) === "sep=" && !row.value(1));
 }

@@ -83,6 +83,8 @@ test.each<[what: string, values: string[], type: string]>([
     ["words for NULL among numbers", ["12", "N/A", "N/A"], "integer(32)"],
     ["truths", ["true", "FALSE"], "boolean"],
     ["UUIDs", ["6f9619ff-8b86-d011-b42d-00c04fc964ff"], "uuid"],
+    ["moments as forms write them", ["2026/04/03 3:04:05 PM GMT+1", "2026/04/13 11:04:05 AM GMT+2"], "timestamp(true)"],
+    ["blanks where a number is missing", ['" "', "12.5", "7"], "decimal(10,2)"],
     ["nothing at all", ['""', ""], "text"],
 ])("%s", async (_, values, type) => {
     expect(written(await look(`column\n${values.join("\n")}\n`))).toEqual([`column ${type}`]);
@@ -198,11 +200,11 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
 });
 
 test("lines that are left out are counted, and the user can keep them", async () => {
-    const text = "Sales;;\nMay;;\nid;name;price\n1;Mia;2,50\n;;\n2;Tom;3,50\n;;\n";
-    expect(await look(text)).toMatchObject({ rows: 2, emptyLines: 2, form: { from: 3, notes: 2 } });
+    const text = "Sales;;\nMay;;\nid;name;price\n--;----;-----\n1;Mia;2,50\n;;\n2;Tom;3,50\n;;\n";
+    expect(await look(text)).toMatchObject({ rows: 2, emptyLines: 3, form: { from: 3, notes: 2 } });
     const kept = await look(text, { keepsNotes: true, keepsEmpty: true });
     expect([kept.rows + Number(kept.hasNames), kept.emptyLines, kept.form]).toEqual([
-        7,
+        8,
         undefined,
         expect.not.objectContaining({ from: 3 }),
     ]);

@@ -68,7 +68,7 @@ const yearLast = /^(\d\d?)([-/.])(\d\d?)\2(\d{4})(?=$|[T ,])/;
 const shortYearLast = /^(\d\d)(\.)(\d\d)\2(\d\d)(?=$|[ ,])|^(\d\d?)(\/)(\d\d?)\6(\d\d)(?=$|[ ,])/;
 const namedDay = /^(\d\d?)[-/ .]{1,2}([a-z]{3,9})[-/ .]{1,2}(\d{4}|\d\d)(?=$|[T ,])/i;
 const namedMonth = /^([a-z]{3,9})\.? (\d\d?),? (\d{4})(?=$|[T ,])/i;
-const clock = /^(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,9}))?)?(?: ?([ap])\.?m\.?)?(?: ?(z|utc|gmt|[-+]\d\d(?::?\d\d)?))?$/i;
+const clock = /^(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,9}))?)?(?: ?([ap])\.?m\.?)?(?: ?(z|(?:utc|gmt)(?:[-+]\d\d?)?|[-+]\d\d(?::?\d\d)?))?$/i;
 
 /** "26.01.02" may also begin with the year, and "01.02.10" may be a version. */
 const leastDottedYear = 15;
@@ -133,8 +133,9 @@ function readClock(text: string): Pick<WrittenTime, "clock" | "zone"> | undefine
     if (hour > 23 || (half !== undefined && (Number(hours) < 1 || Number(hours) > 12)) || Number(minutes) > 59 || Number(seconds) > 59) {
         return undefined;
     }
-    const offset =
-        zone === undefined ? undefined : /^[-+]/.test(zone) ? `${zone.slice(0, 3)}:${zone.slice(3).replace(":", "") || "00"}` : "+00:00";
+    // "+0130", or "GMT+1" without a zero.
+    const [, sign, zoneHours, zoneMinutes = "00"] = /([-+])(\d\d?):?(\d\d)?$/.exec(zone ?? "") ?? [];
+    const offset = zone === undefined ? undefined : sign === undefined ? "+00:00" : `${sign}${padded(zoneHours!)}:${zoneMinutes}`;
     return {
         clock: `${padded(hour)}:${minutes}:${padded(seconds)}${fraction === undefined ? "" : `.${fraction}`}`,
         ...(offset !== undefined && { zone: offset }),
