@@ -1,6 +1,6 @@
 import { wordsIn } from "../../language/reader/index.ts";
 import { comparable } from "../mysqlQueries.ts";
-import type { EngineSession, Sink } from "../sessions/engineSession.ts";
+import type { EngineSession, Message, Sink } from "../sessions/engineSession.ts";
 import { askRows } from "./askPlan.ts";
 
 /**
@@ -16,6 +16,9 @@ export async function committingTrigger(session: EngineSession, sink: Sink): Pro
     const [found] = (await askRows(session, { text: committing }, sink)) ?? [];
     return found && String(found.name);
 }
+
+/** MySQL warns about each broken view, in all databases. That has nothing to do with the user's statement. */
+const onlyErrors = { isNoise: ({ severity }: Message): boolean => severity !== "error" };
 
 const ofServer = ["performance_schema", "mysql", "sys"];
 
@@ -47,7 +50,7 @@ const namesIn = (text: string): string[] => wordsIn(text, "mysql").map(({ conten
  * or function. Only names are compared, so a table with the same name in another database counts, too.
  */
 export async function lastingTableIn(session: EngineSession, text: string, sink: Sink): Promise<string | undefined> {
-    const lasting = await askRows(session, { text: withoutTransactions(text) }, sink);
+    const lasting = await askRows(session, { text: withoutTransactions(text) }, sink, onlyErrors);
     if (!lasting) {
         throw new Error("The server didn't say which tables don't support transactions, so the statement was not run.");
     }
@@ -55,7 +58,7 @@ export async function lastingTableIn(session: EngineSession, text: string, sink:
     if (names.size === 0) {
         return undefined;
     }
-    const rows = (await askRows(session, { text: code(text) }, sink)) ?? [];
+    const rows = (await askRows(session, { text: code(text) }, sink, onlyErrors)) ?? [];
     const reached = new Set(namesIn(text));
     // A loop over a set also visits items that are added during the loop.
     for (const name of reached) {

@@ -75,6 +75,10 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
             `insert into customers select n, n % 7 from (${numbers}) numbered where n <= 500`,
             `insert into orders select n, 1 + n % 500, n % 100 from (${numbers}) numbered`,
             engine === "mysql" ? "analyze table customers, orders" : "analyze",
+            // A broken view elsewhere on the server has nothing to do with any plan.
+            ...(engine === "mysql"
+                ? ["create table gone(a int)", "create or replace view broken as select a from gone", "drop table gone"]
+                : []),
         ]) {
             expect(await recordRun(session, text), text).toMatchObject({ worked: true });
         }
