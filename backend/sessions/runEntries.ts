@@ -5,7 +5,7 @@ import type { Entry } from "./requests.ts";
 /** Once a run has this many entries, or messages with this many characters, only results and errors are added. */
 const mostEntries = 10_000;
 /** In a loop, SQL Server may report the same error a million times. Once a run has this many entries, only results are added. */
-const mostWithErrors = 2 * mostEntries;
+export const mostWithErrors = 2 * mostEntries;
 const mostText = 50_000_000;
 /** The window is told about the first entries without delay. A run may have thousands of others, so those are told together. */
 const promptEntries = 10;

@@ -11,6 +11,7 @@ import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSess
 import { openMovableSession } from "./movableSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
+import { mostWithErrors } from "./runEntries.ts";
 
 /** If the server was last heard from this long ago (ms), it is pinged first: a statement sent into a dead connection would wait forever. */
 const silence = 30_000;
@@ -166,6 +167,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         let hasFailed = false;
         let hasRoom = true;
         let lastTurn = Date.now();
+        /** By kind. A loop may produce millions of messages, and sending them all takes more time and memory than the loop itself. */
+        const sent = { error: 0, other: 0 };
         isCancelled = false;
         for (const [index, statement] of statements.entries()) {
             let succeeds = true;
@@ -190,7 +193,11 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 let isSilent = true;
                 const tell = (entry: (SessionReport & { is: "entry" })["entry"]): void => {
                     isSilent = false;
-                    void report({ is: "entry", entry });
+                    const kind = entry.kind === "message" && entry.severity === "error" ? "error" : "other";
+                    // The first one beyond the limit shows the back end that some are missing.
+                    if (entry.kind === "result" || sent[kind]++ <= mostWithErrors) {
+                        void report({ is: "entry", entry });
+                    }
                 };
                 const sink: Sink = {
                     result(columns) {
