@@ -269,6 +269,17 @@ test("tables of SQL Server stay as they are stored, and new ones only name file 
     expect(inSchemaOf({ ...schema, objects: [] }, schema)).toEqual(storedIn());
 });
 
+test("Oracle changes a type although other types use it", async () => {
+    const typed = (columns: string): DatabaseSchema => {
+        const text = `CREATE OR REPLACE type "HR".t_row as object (${columns})`;
+        const body = { form: "other", definition: `${text};\n/\nCREATE OR REPLACE type body t_row as end;` } as const;
+        return { engine: "oracle", version: "19", options: {}, objects: [{ ...describe("type", "HR", "T_ROW"), body }] };
+    };
+    const script = await planned("oracle", typed("a number"), typed("b number"));
+    expect(script).toContain('type "HR".t_row FORCE as object (b number)');
+    expect(script).toContain("type body t_row as end");
+});
+
 /** The same objects in the schema of another login. */
 const exampleOf = (owner: string): Promise<DatabaseSchema> =>
     schemaReaders.oracle(async (statement) => {

@@ -65,11 +65,17 @@ export const mssqlObjectWords: ObjectWords = {
     comments: (from, to) => (from.comment === to.comment ? [] : [mssqlComment(to, from.comment, to.comment)]),
 };
 
+const oracleName = String.raw`(?:"[^"]+"|[\w$#]+)`;
+const typeHead = new RegExp(
+    String.raw`^(create or replace\s+type\s+(?!body\b)${oracleName}(?:\s*\.\s*${oracleName})?)(?![\w$#.])(?!\s+force\b)`,
+    "i",
+);
+
 export const oracleObjectWords: ObjectWords = {
     // Oracle recompiles dependent objects when they are used.
     isInTheWay: () => false,
     drop: (object) => `DROP ${object.kind.toUpperCase()} ${pathInSql("oracle", object.schema, object.name)}`,
-    change(from, to) {
+    change(from, to, { tables }) {
         if (to.kind === "sequence") {
             const words = `${sequenceWords(to, ["minvalue", "maxvalue"])} INCREMENT BY ${to.options["increment by"] ?? 1}`;
             const { cache } = to.options;
@@ -81,9 +87,13 @@ export const oracleObjectWords: ObjectWords = {
             return undefined;
         }
         const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
+        const owner =
+            to.kind === "type" && tables.find(({ columns }) => columns.some(({ type }) => type === `${from.schema}.${from.name}`));
         return {
+            ...(owner && { fails: `Oracle can't change the type ${to.name} while columns of ${owner.name} have it.` }),
             statements: [
-                ...schemaDdl("oracle", [withoutComment(to)]).statements.map(createOrReplace),
+                // Without FORCE, a type can't be changed while other types use it.
+                ...schemaDdl("oracle", [withoutComment(to)]).statements.map((sql) => createOrReplace(sql).replace(typeHead, "$1 FORCE")),
                 ...(isOnAgain ? [`ALTER TRIGGER ${pathInSql("oracle", to.schema, to.name)} ENABLE`] : []),
             ],
         };
