@@ -62,6 +62,9 @@ test("Oracle's estimated plan leaves no transaction and no rows, and its real pl
         expect(sent[transaction === "none" ? 0 : 1]).toMatch(/^explain plan set statement_id = '\w+' for select 1 from dual$/);
     }
     const { sent, session } = sessionOf("Oracle 19.21", oracleRows, "none");
+    await explained("oracle", session, estimatePlan, "select json_object(':x':1) from t where a = :id and b in (:B1, :ID)");
+    expect(sent.shift()).toContain("for select json_object(':x':1) from t where a = :1  and b in (:2 , :1 )");
+    sent.length = 0;
     await explained("oracle", session, runWithPlan, "select 1 from dual");
     expect(sent.slice(1, 4)).toEqual([
         "alter session set statistics_level = all",

@@ -1,3 +1,4 @@
+import { wordsIn } from "../../language/reader/index.ts";
 import type { EngineSession, Sink, Statement } from "../sessions/engineSession.ts";
 import { askRows, givePlan, type Row } from "./askPlan.ts";
 import { runSurely } from "./takeBack.ts";
@@ -23,10 +24,31 @@ const planOf = (rows: Row[], text: Row[] | undefined): string | undefined =>
         ? undefined
         : JSON.stringify({ plan_table: rows, text: text?.map((row) => Object.values(row)[0] ?? "").join("\n") }, undefined, 1);
 
+/** Gives each bind variable of a statement a NULL, since an estimate doesn't depend on the values. Other places in the text stay the same. */
+function withoutValues(text: string): Statement {
+    const names: string[] = [];
+    let written = "";
+    let end = 0;
+    let last = "";
+    for (const { key, kind, start } of wordsIn(text, "oracle")) {
+        // After a string, the sign belongs to a JSON object.
+        const name =
+            key === ":" && last !== "string" ? /^:(\w[\w$#]*)/.exec(text.slice(start, start + 130))?.[1]?.toUpperCase() : undefined;
+        last = kind;
+        if (name !== undefined) {
+            const known = names.indexOf(name);
+            const number = known < 0 ? names.push(name) : known + 1;
+            written += text.slice(end, start) + `:${number}`.padEnd(name.length + 1);
+            end = start + name.length + 1;
+        }
+    }
+    return names.length === 0 ? { text } : { text: written + text.slice(end), parameters: names.map(() => null) };
+}
+
 /** The plan's rows are in a table of the session until they are rolled back. */
 export async function estimateOraclePlan(session: EngineSession, { text }: Statement, sink: Sink): Promise<boolean> {
     const id = `pelquin${++plans}`;
-    const explained = await askRows(session, { text }, sink, { before: `explain plan set statement_id = '${id}' for ` });
+    const explained = await askRows(session, withoutValues(text), sink, { before: `explain plan set statement_id = '${id}' for ` });
     const rows = explained && (await askRows(session, { text: estimatedRows, parameters: [id] }, sink));
     return (
         rows !== undefined && givePlan(sink, planOf(rows, await askRows(session, { text: estimatedText, parameters: [id] }, sink)), text)

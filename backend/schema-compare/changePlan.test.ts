@@ -269,13 +269,14 @@ test("tables of SQL Server stay as they are stored, and new ones only name file 
     expect(inSchemaOf({ ...schema, objects: [] }, schema)).toEqual(storedIn());
 });
 
+const rowType = (columns: string): DatabaseSchema => {
+    const definition = `CREATE OR REPLACE type "HR".t_row as object (${columns});\n/\nCREATE OR REPLACE type body t_row as end;`;
+    const type = { ...describe("type", "HR", "T_ROW"), body: { form: "other", definition } } as const;
+    return { engine: "oracle", version: "19", options: {}, objects: [type] };
+};
+
 test("Oracle changes a type although other types use it", async () => {
-    const typed = (columns: string): DatabaseSchema => {
-        const text = `CREATE OR REPLACE type "HR".t_row as object (${columns})`;
-        const body = { form: "other", definition: `${text};\n/\nCREATE OR REPLACE type body t_row as end;` } as const;
-        return { engine: "oracle", version: "19", options: {}, objects: [{ ...describe("type", "HR", "T_ROW"), body }] };
-    };
-    const script = await planned("oracle", typed("a number"), typed("b number"));
+    const script = await planned("oracle", rowType("a number"), rowType("b number"));
     expect(script).toContain('type "HR".t_row FORCE as object (b number)');
     expect(script).toContain("type body t_row as end");
 });
