@@ -50,9 +50,9 @@ const parts = {
         '<styleSheet><numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy\\ hh:mm"/><numFmt numFmtId="171" formatCode="[Red]0.00&quot; days&quot;"/><numFmt numFmtId="172" formatCode="[h]:mm"/><numFmt numFmtId="173" formatCode="000\\-000"/></numFmts>'
         + '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="170"/><xf numFmtId="20"/><xf numFmtId="171"/><xf numFmtId="172"/><xf numFmtId="173"/></cellXfs></styleSheet>',
     "xl/sharedStrings.xml":
-        "<sst><si><t>name</t></si><si><r><t>Z</t></r><r><t>oë</t></r><rPh><t>sound</t></rPh></si><si><t>a_x000D_b &lt;c&gt;</t></si></sst>",
+        "<sst><si><t>name</t></si><si><r><t>Z</t></r><r><t><![CDATA[oë]]></t></r><rPh><t>sound</t></rPh></si><si><t>a_x000D_b &lt;c&gt;</t></si></sst>",
     "xl/worksheets/one.xml": `<worksheet><sheetData>
-        <row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>note</t></is></c></row>
+        <row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t><![CDATA[note]]></t></is></c></row>
         <row r="4"><c r="A4" t="s"><v>1</v></c><c r="AA4" t="s"><v>2</v></c></row>
         <row>${cells(0, "12345678901234567890", "4.0999999999999996", "1E-3")}<c t="b"><v>1</v></c><c t="e"><v>#N/A</v></c><c t="str"><f>1</f><v>007</v></c><c/></row>
         <row r="6"><c r="A6" s="1"/><c r="B6" s="1"/></row>

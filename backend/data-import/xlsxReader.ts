@@ -27,6 +27,12 @@ async function* parse(path: string, entry: ZipEntry | undefined, listen: (parser
     parser.close();
 }
 
+/** Some programs write texts as CDATA sections. */
+function onText(parser: SaxesParser, listen: (piece: string) => void): void {
+    parser.on("text", listen);
+    parser.on("cdata", listen);
+}
+
 /** Characters that XML can't contain are written as "_x000D_". */
 const unescaped = (text: string): string =>
     text.includes("_x") ? text.replaceAll(/_x([\da-f]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16))) : text;
@@ -138,7 +144,7 @@ class Parts {
                 isText = tag === "t" && !isSound;
                 text = tag === "si" ? "" : text;
             });
-            parser.on("text", (piece) => {
+            onText(parser, (piece) => {
                 text += isText ? piece : "";
             });
             parser.on("closetag", ({ name }) => {
@@ -198,7 +204,7 @@ class SheetRows {
             this.isValue = tag === "v" || tag === "t";
             this.isFormula = tag === "f";
         });
-        parser.on("text", (piece) => {
+        onText(parser, (piece) => {
             this.value += this.isValue ? piece : "";
             this.formula += this.isFormula ? piece : "";
         });
