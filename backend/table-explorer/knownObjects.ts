@@ -8,7 +8,8 @@ import type { TablePlace } from "./requests.ts";
 const systemSchema = /^(?:pg_.*|sys|information_schema|performance_schema|mysql)$/i;
 
 /** Oracle's system views are public synonyms, which have no schema. */
-const isOfSystem = (engine: EngineId, { schema }: TablePlace): boolean => (engine === "oracle" ? schema === "" : systemSchema.test(schema));
+export const isOfSystem = (engine: EngineId, { schema }: TablePlace): boolean =>
+    engine === "oracle" ? schema === "" : systemSchema.test(schema);
 
 /**
  * Returns the database's complete structure as soon as it is known. The structure stored by an earlier start is used if it contains the

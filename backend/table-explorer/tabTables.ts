@@ -12,7 +12,7 @@ import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { explorerProviders } from "./explorerProviders.ts";
-import { knownObjects } from "./knownObjects.ts";
+import { isOfSystem, knownObjects } from "./knownObjects.ts";
 import type { KnownTable, OpenedTable } from "./openedTable.ts";
 import { readableColumns } from "./readableColumns.ts";
 import type { TablePlace } from "./requests.ts";
@@ -140,7 +140,8 @@ export class TabTables {
         const [objects, { looseRelations }, shown] = await Promise.all([
             knownObjects(metaInfo, engine, place, signal).then((known) => {
                 // The structure doesn't include the tables of extensions.
-                const isLeftOut = engine === "pgsql" && !known.some(({ schema, name }) => schema === place.schema && name === place.name);
+                const isKnown = known.some(({ schema, name }) => schema === place.schema && name === place.name);
+                const isLeftOut = engine === "pgsql" && !isKnown && !isOfSystem(engine, place);
                 return isNew || isLeftOut ? this.withFreshTable(tab, place, engine, known, signal) : known;
             }),
             annotations.read(place.connection, place.database),
