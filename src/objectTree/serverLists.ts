@@ -35,6 +35,9 @@ export async function rowsOf({ id: connection }: SavedConnection, database: stri
             rows[row]![column] = String(await sessionRequests.value(result.id, row, column));
         }
         return rows.map((row) => row.map((value) => value ?? ""));
+    } catch (error) {
+        // Oracle reports what a login may not see as missing.
+        throw (error as Error & { code?: string }).code === "ORA-00942" ? new Error(missingRight) : error;
     } finally {
         void endExecution(id);
     }
@@ -77,14 +80,14 @@ export async function readServerList(nodeId: string, queries: readonly string[])
         return;
     }
     await learn(nodeId, async () => {
-        let failure: (Error & { code?: string }) | undefined;
+        let failure: unknown;
         for (const query of queries) {
             try {
                 return await rowsOf(connection, getDatabaseFromNodeId(nodeId), query);
             } catch (error) {
-                failure ??= error as Error;
+                failure ??= error;
             }
         }
-        throw failure?.code === "ORA-00942" ? new Error(missingRight) : failure!;
+        throw failure;
     });
 }
