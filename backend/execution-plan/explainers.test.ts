@@ -44,7 +44,7 @@ const oracleRows = (text: string): Record<string, Cell>[] =>
         ? [{ VALUE: "TYPICAL" }]
         : text.includes("from v$sql ")
           ? [{ SQL_ID: "7h35uxf5uhmm1", CHILD_NUMBER: "0" }]
-          : /from (?:plan_table|v\$sql_plan)/.test(text)
+          : /from (?:sys\.plan_table\$|v\$sql_plan)/.test(text)
             ? [{ ID: "0", OPERATION: "SELECT STATEMENT" }]
             : [];
 
@@ -59,7 +59,9 @@ test("Oracle's estimated plan leaves no transaction and no rows, and its real pl
             },
         ]);
         expect(sent.at(-1)).toBe(transaction === "none" ? "rollback" : "rollback to savepoint pelquin_plan");
-        expect(sent[transaction === "none" ? 0 : 1]).toMatch(/^explain plan set statement_id = '\w+' for select 1 from dual$/);
+        expect(sent[transaction === "none" ? 0 : 1]).toMatch(
+            /^explain plan set statement_id = '\w+' into sys\.plan_table\$ for select 1 from dual$/,
+        );
     }
     const { sent, session } = sessionOf("Oracle 19.21", oracleRows, "none");
     await explained("oracle", session, estimatePlan, "select json_object(':x':1) from t where a = :id and b in (:B1, :ID)");

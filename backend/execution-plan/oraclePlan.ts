@@ -6,8 +6,10 @@ import { runSurely } from "./takeBack.ts";
 const common =
     "id, parent_id, operation, options, object_owner, object_name, object_alias, cost, cardinality, bytes, cpu_cost, io_cost, temp_space, partition_start, partition_stop, access_predicates, filter_predicates, qblock_name";
 
-const estimatedRows = `select ${common} from plan_table where statement_id = :1 order by id`;
-const estimatedText = "select plan_table_output from table(dbms_xplan.display('PLAN_TABLE', :1, 'ALL'))";
+/** The temporary table that everybody may use. Old schemas often have a PLAN_TABLE of their own, without some of the columns. */
+const planTable = "sys.plan_table$";
+const estimatedRows = `select ${common} from ${planTable} where statement_id = :1 order by id`;
+const estimatedText = `select plan_table_output from table(dbms_xplan.display('${planTable.toUpperCase()}', :1, 'ALL'))`;
 
 const realRows = `
     select ${common}, last_starts, last_output_rows, last_elapsed_time, last_cr_buffer_gets, last_disk_reads, last_memory_used, last_tempseg_size
@@ -48,7 +50,8 @@ function withoutValues(text: string): Statement {
 /** The plan's rows are in a table of the session until they are rolled back. */
 export async function estimateOraclePlan(session: EngineSession, { text }: Statement, sink: Sink): Promise<boolean> {
     const id = `pelquin${++plans}`;
-    const explained = await askRows(session, withoutValues(text), sink, { before: `explain plan set statement_id = '${id}' for ` });
+    const before = `explain plan set statement_id = '${id}' into ${planTable} for `;
+    const explained = await askRows(session, withoutValues(text), sink, { before });
     const rows = explained && (await askRows(session, { text: estimatedRows, parameters: [id] }, sink));
     return (
         rows !== undefined && givePlan(sink, planOf(rows, await askRows(session, { text: estimatedText, parameters: [id] }, sink)), text)
