@@ -191,10 +191,12 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
     const target: ImportTarget = { target: { connection, secrets: {} }, schema: "HR", table: "T", isNew: true };
     const writer = await openWriter(target, new AbortController().signal, async () => session, makeOracleWriter(target, columns));
     const row = ["1", "Zoë", "2026-04-03", "2026-04-03 07:58:00", "2026-04-03 07:58:00+05:30", "true", "00ff", "2"];
-    writer.add([row, row.with(0, "2"), row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30")]);
+    const long = "ä".repeat(2001);
+    writer.add([row.with(1, long), row, row.with(0, "2"), row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30")]);
     expect(await writer.take()()).toEqual([
-        { row: 1, column: "Odd name", value: "Zoë", why: "Too long for the column" },
-        { row: 2, why: "Breaks the check ID_POSITIVE" },
+        { row: 0, column: "Odd name", value: long, why: "Too long for the column" },
+        { row: 2, column: "Odd name", value: "Zoë", why: "Too long for the column" },
+        { row: 3, why: "Breaks the check ID_POSITIVE" },
     ]);
     expect(
         sent.map((values) => [values[0], values[4], values[5], Buffer.from(values[6] as Uint8Array).toString("hex"), values.length]),

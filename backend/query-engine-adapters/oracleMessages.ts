@@ -5,6 +5,8 @@ import type { OracleFailure } from "./oraclePort.ts";
 import { placeAt, placeOfLine, startOfLine } from "./places.ts";
 
 const programDoesNotCompile = "ORA-06550";
+/** Errors that mean something else than they say. */
+const plainWords: Partial<Record<string, string>> = { "ORA-01461": "a text is too long for its column" };
 /** Errors that mean that the session has ended, whatever the statement was. */
 const endOfSession = new Set(["ORA-00028", "ORA-01012", "ORA-02396", "ORA-02399", "ORA-03113", "ORA-03114", "ORA-03135", "NJS-500"]);
 
@@ -38,7 +40,7 @@ export function oracleError(failure: OracleFailure, text: string): Message {
     const place = placeIn(text, failure);
     return {
         severity: "error",
-        text: first.replace(`${code}: `, ""),
+        text: plainWords[code ?? ""] ?? first.replace(`${code}: `, ""),
         ...(code && { code }),
         ...(more.length > 0 && { detail: more.join("\n") }),
         ...(place && { place }),

@@ -7,7 +7,7 @@ import { openSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
 import { isRowsFault, refusalOf } from "./oracleRefusals.ts";
 import { openWriter, type WriterParts, type WriterSession } from "./openWriter.ts";
-import { gatherRows, type OpenRowWriter } from "./rowWriter.ts";
+import { gatherRows, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
 
 /** Without a schema, the table is in the session's own. */
 const computedColumns = `
@@ -29,6 +29,9 @@ interface Binding {
 }
 
 const asItIs = (text: string): OracleValue => text;
+
+/** In bytes, unless the server allows longer columns. It refuses a longer parameter with an error that doesn't name the row. */
+const longestText = 4000;
 
 /** With codes for all characters, a longer text might not fit into a parameter. */
 const mostCodes = 800;
@@ -78,11 +81,26 @@ export const makeOracleWriter =
         const insert = `INSERT INTO ${path} (${names}) VALUES (${given.map(({ expression }, at) => expression(`:${at + 1}`)).join(", ")})`;
 
         const refersToItself = (await ask({ text: ownKeys, parameters: [target.schema, target.table] })).length > 0;
-        const writing = gatherRows(columns, async (rows) => {
+        const tooLongIn = (row: Row): ImportColumn | undefined =>
+            columns.find(({ type }, at) => {
+                const most = type.kind === "text" && type.length !== undefined ? Math.max(longestText, type.length) : Infinity;
+                const text = row[at] ?? "";
+                return text.length * 3 > most && Buffer.byteLength(text) > most;
+            });
+        const writing = gatherRows(columns, async (all) => {
+            const tooLong = all.flatMap((row, number): RefusedRow[] => {
+                const column = tooLongIn(row);
+                return column ? [{ row: number, column: column.name, why: "Too long for the column" }] : [];
+            });
+            const left = new Set(tooLong.map(({ row }) => row));
+            const sent = [...all.entries()].filter(([number]) => !left.has(number));
+            if (sent.length === 0) {
+                return tooLong;
+            }
             const failures = await hear(() =>
                 session.insertRows(
                     insert,
-                    rows.map((row) =>
+                    sent.map(([, row]) =>
                         given.map(({ at, value }) => {
                             const text = row[at]!;
                             return text === null ? null : value(text);
@@ -94,7 +112,8 @@ export const makeOracleWriter =
             if (other) {
                 throw other.failure;
             }
-            return failures.map(({ row, failure }) => ({ ...refusalOf(failure), row }));
+            const refused = failures.map(({ row, failure }) => ({ ...refusalOf(failure), row: sent[row]![0] }));
+            return [...tooLong, ...refused].toSorted((one, other) => one.row - other.row);
         });
         /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
         async function finish(): Promise<string[]> {
