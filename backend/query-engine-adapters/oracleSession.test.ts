@@ -192,7 +192,7 @@ test("results, output and errors arrive in order, and errors have a position", a
     };
     // Reading the output after a plain query would hide its plan from DBMS_XPLAN.DISPLAY_CURSOR.
     expect(await marked("select 'Zoë' from hr.nowhere", 0)).toEqual(["ORA-00942", "table or view does not exist", "nowhere"]);
-    expect((await recordRun(session, "select count(*), max(hr.raise(1)) from hr.nowhere")).told[0]).toEqual(output);
+    expect((await recordRun(session, "select count(*), max(hr.print(1)) from hr.nowhere")).told[0]).toEqual(output);
     expect(await marked("begin\n  nope;\nend;", 1)).toEqual(["ORA-06550", "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
     expect(await marked("begin\n  other;\nend;", 1)).toEqual([
         "ORA-06550",

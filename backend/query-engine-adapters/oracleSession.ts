@@ -16,7 +16,8 @@ const writesNothing = new Set([...reservedWords, ...usualFunctions.oracle]);
 /** Whether a program may run that uses DBMS_OUTPUT: in a query, only a function that isn't Oracle's own. */
 function mayWriteOutput(text: string): boolean {
     const words = /^(?:select|with)$/.test(firstWord(text)) ? wordsIn(text, "oracle") : undefined;
-    return !words || words.some(({ key, kind }, at) => words[at + 1]?.key === "(" && kind !== "sign" && !writesNothing.has(key));
+    const isOwn = (at: number): boolean => words![at - 1]?.key === "." || !writesNothing.has(words![at]!.key);
+    return !words || words.some(({ kind }, at) => words[at + 1]?.key === "(" && kind !== "sign" && isOwn(at));
 }
 
 export interface OracleSession extends EngineSession {
