@@ -170,6 +170,9 @@ export function disksDouble(container: ContainerClient): DisksDouble {
         }
         const resource = byId(action ? path.slice(0, -action.length - 1) : path);
         if (!resource) {
+            if (method === "DELETE") {
+                return { status: 204, body: {} };
+            }
             throw new Refusal(404, "ResourceNotFound", `${name} was not found.`);
         }
         if (method === "GET") {
