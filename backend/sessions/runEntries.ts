@@ -2,10 +2,11 @@ import type { ResultStore } from "../result-cache/resultStore.ts";
 import type { SessionReport } from "./protocol.ts";
 import type { Entry } from "./requests.ts";
 
-/** Once a run has this many entries, or messages with this many characters, only results and errors are added. */
-const mostEntries = 10_000;
-/** In a loop, SQL Server may report the same error a million times. Once a run has this many entries, only results are added. */
-export const mostWithErrors = 2 * mostEntries;
+/**
+ * Once a run has this many entries, or messages with this many characters, only results and errors are added. It is also the most errors: in a
+ * loop, SQL Server may report the same one a million times.
+ */
+export const mostEntries = 10_000;
 const mostText = 50_000_000;
 /** The window is told about the first entries without delay. A run may have thousands of others, so those are told together. */
 const promptEntries = 10;
@@ -18,6 +19,7 @@ export class RunEntries {
     /** Whether the user has been told that messages are left out. */
     private isFull = false;
     private length = 0;
+    private errors = 0;
     private readonly results: ResultStore;
     private readonly changed: (from: number, now: boolean) => void;
 
@@ -33,7 +35,7 @@ export class RunEntries {
 
     public add(entry: Entry): void {
         const isError = entry.kind === "message" && entry.severity === "error";
-        const matters = entry.kind === "result" || (isError && this.all.length < mostWithErrors);
+        const matters = entry.kind === "result" || (isError && this.errors++ < mostEntries);
         if (matters || (this.all.length < mostEntries && this.length < mostText)) {
             this.all.push(entry);
             this.length += entry.kind === "message" ? entry.text.length : 0;
@@ -77,6 +79,7 @@ export class RunEntries {
         this.all = [];
         this.isFull = false;
         this.length = 0;
+        this.errors = 0;
         this.freed = written.then(() => this.results.remove(ids));
         return this.freed;
     }

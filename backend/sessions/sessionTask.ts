@@ -11,7 +11,7 @@ import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSess
 import { openMovableSession } from "./movableSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
-import { mostWithErrors } from "./runEntries.ts";
+import { mostEntries } from "./runEntries.ts";
 
 /** If the server was last heard from this long ago (ms), it is pinged first: a statement sent into a dead connection would wait forever. */
 const silence = 30_000;
@@ -195,7 +195,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                     isSilent = false;
                     const kind = entry.kind === "message" && entry.severity === "error" ? "error" : "other";
                     // The first one beyond the limit shows the back end that some are missing.
-                    if (entry.kind === "result" || sent[kind]++ <= mostWithErrors) {
+                    if (entry.kind === "result" || sent[kind]++ <= mostEntries) {
                         void report({ is: "entry", entry });
                     }
                 };
