@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
+import { original, testedEngines, within } from "../../tools/filledDatabases.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import { remove } from "../../tools/systems.ts";
 import { placeOf } from "../connections/savedConnection.ts";
@@ -74,3 +75,23 @@ test("only an incomplete clone is removed, not a database that has taken its pla
     watching.abort();
     await watched;
 });
+
+test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
+    "a clone can become the database in which its connection starts: %s",
+    async (engine) => {
+        await original(engine, "friday", ["create table t (a int)"]);
+        const { handlers } = createCloneRuns({
+            file: join(folder, `${engine}.json`),
+            processes,
+            targetOf: async () => within(engine, "monday"),
+        });
+        const watching = new AbortController();
+        const ended = new Promise<CloneRun>((resolve) => {
+            const send = async ({ run }: CloneChange): Promise<void> => void (run.status !== "running" && resolve(run));
+            void handlers.watch.lasting({ signal: watching.signal, send });
+        });
+        handlers.start("weekly", { connection: engine, database: "friday" }, { connection: engine, name: "monday" }, [], false);
+        expect(await ended).toMatchObject({ status: "succeeded", isMade: true });
+        watching.abort();
+    },
+);

@@ -1,7 +1,7 @@
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { BackgroundRuns, endingOf } from "../backgroundRuns.ts";
-import { checkPlace, placeOf, type SavedConnection, type Target } from "../connections/savedConnection.ts";
+import { checkPlace, placeOf, startDatabase, type SavedConnection, type Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -11,6 +11,9 @@ import { Listeners, watchChanges } from "../watchState.ts";
 import type { ClonePart, NewDatabase, TableName } from "./cloneTypes.ts";
 import { isKnownByNameOnly } from "./databaseIdentity.ts";
 import type { CloneChange, ClonePlace, CloneRun, CloneTable, CopyPlace, DatabaseCloneRequests } from "./requests.ts";
+
+/** A database that every server has. */
+const homes: Partial<Record<EngineId, string>> = { mssql: "master", mysql: "information_schema", pgsql: "postgres" };
 
 /** In milliseconds. A server may need a while to stop. */
 const longestStop = 20_000;
@@ -169,8 +172,10 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         if (engine !== undefined && server.connection.engine !== engine) {
             throw new Error(`${server.connection.name} has a different engine. Choose a connection with the same engine as the original.`);
         }
-        // Azure creates, lists and drops databases only there.
-        return { server: server.connection.engine === "mssql" ? inDatabase(server, "master") : server, name };
+        const { connection: own } = server;
+        // Sessions can't start in the copy, since it doesn't exist yet. Azure creates, lists and drops databases only in "master".
+        const isElsewhere = own.engine === "mssql" || startDatabase(own) === name;
+        return { server: isElsewhere ? inDatabase(server, homes[own.engine]) : server, name };
     }
 
     /** The incomplete copy of a clone that has ended. */
