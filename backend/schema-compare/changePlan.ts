@@ -18,7 +18,7 @@ import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { partitionMoves } from "./partitionMoves.ts";
 import { mssqlGrants } from "./mssqlGrants.ts";
-import { withOldDefiners } from "./mysqlDefiners.ts";
+import { definerChecks, withOldDefiners } from "./mysqlDefiners.ts";
 import { refusedPrograms } from "./mysqlRefusals.ts";
 import { mysqlGrants, withGrants } from "./mysqlGrants.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
@@ -328,14 +328,15 @@ export async function planChanges(
         add(keyOf(sequence), statements, "change");
     }
     if (engine === "mysql") {
-        plan.steps = withGrants(plan.steps, plan.grants, have);
+        const others = plan.touched.flatMap((key) => (lost.has(key) && !isMariadb ? [[key, have.get(key)!] as const] : []));
+        plan.steps = [...definerChecks(others), ...withGrants(plan.steps, plan.grants, have)];
     }
     add(
         "",
         plan.grants.filter((grant) => !plan.steps.some(({ sql }) => sql === grant)),
         "change",
     );
-    const redefined = plan.touched.filter((key) => lost.has(key) && !gone.has(key));
+    const redefined = [...new Set([...changes.keys(), ...away])].filter((key) => lost.has(key) && !gone.has(key));
     plan.left.push(...redefined.map((key) => ({ key, why: "Your login becomes its definer, since it may not choose another one." })));
     for (const { key, from, to } of changed) {
         add(key, words.comments(from, to), "change");

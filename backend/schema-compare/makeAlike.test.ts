@@ -7,6 +7,7 @@ import type { AskRows } from "../catalogQuery.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import { runSteps, structureNumber } from "../table-designer/runSteps.ts";
 import { planChanges } from "./changePlan.ts";
+import type { ComparedPair } from "./changeScope.ts";
 import { normalizeCompareOptions } from "./compareOptions.ts";
 import { compareSchemas } from "./schemaComparison.ts";
 import { readSchema } from "./schemaReading.ts";
@@ -293,27 +294,37 @@ test.runIf(engines.includes("pgsql"))("views and functions that were in the way 
 const programs = (definer: string, value: number): string[] => [
     `create ${definer} view v as select ${value} as one`,
     `create ${definer} procedure p() select ${value}`,
+    `create ${definer} event e on schedule every 1 day disable do select ${value}`,
 ];
+
+const asOnMysql = ({ target, source, sameness }: ComparedPair): ComparedPair => ({
+    target: { ...target, version: "8.0.36" },
+    source: { ...source, version: "8.0.36" },
+    sameness,
+});
 
 test.runIf(engines.includes("mysql"))("changed views and programs keep their definers", async () => {
     const source = await make("mysql", "undefined", programs("", 2));
     const target = await make("mysql", "defined", ["create user boss", ...programs("definer = boss", 1)]);
-    await run(target, ["create user maker@localhost", "grant select, show view, create view, drop on defined.* to maker@localhost"]);
+    await run(target, ["create user maker@localhost", "grant select, show view, create view, event, drop on defined.* to maker@localhost"]);
     databases.connections.set("maker", { ...databases.connections.get(target), user: "maker" });
-    const { left } = await within("maker", (ask) =>
-        within(source, async (askOther) => {
-            const { pair, taken } = await compared("mysql", ask, askOther);
-            return planChanges("mysql", pair, taken, { ask, count: async () => 0 });
-        }),
+    const planOf = (login: string) =>
+        within(login, (ask) =>
+            within(source, async (askOther) => {
+                const { pair, taken } = await compared("mysql", ask, askOther);
+                return planChanges("mysql", asOnMysql(pair), taken, { ask, count: async () => 0 });
+            }),
+        );
+    const { left, steps: checked } = await planOf("maker");
+    expect(left).toEqual(
+        ["view", "event"].map((kind) => ({
+            key: JSON.stringify([kind, "", kind[0], ""]),
+            why: expect.stringContaining("Your login becomes its definer"),
+        })),
     );
-    expect(left).toEqual([{ key: '["view","","v",""]', why: expect.stringContaining("Your login becomes its definer") }]);
-    const { steps } = await within(target, (ask) =>
-        within(source, async (askOther) => {
-            const { pair, taken } = await compared("mysql", ask, askOther);
-            const onMysql = { ...pair, target: { ...pair.target, version: "8.0.36" } };
-            return planChanges("mysql", onMysql, taken, { ask, count: async () => 0 });
-        }),
-    );
+    // The server may refuse to replace what others have defined, and should do so before anything has changed.
+    expect(checked[0]?.sql).toBe("ALTER EVENT e ON COMPLETION NOT PRESERVE");
+    const { steps } = await planOf(target);
     // If a statement between these two failed, the procedure would be missing.
     const at = steps.findIndex(({ sql }) => sql === "DROP PROCEDURE p");
     expect(steps[at + 1]?.sql).toMatch(/^CREATE DEFINER=`boss`@`%` PROCEDURE `p`/);

@@ -1,6 +1,8 @@
+import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 import type { ComparedPair } from "./changeScope.ts";
+import type { ChangeStep } from "./compareTypes.ts";
 
 /** The grants that allow a login to create objects that run with the rights of others. */
 const mayChoose = /\b(?:SUPER|SET_USER_ID|SET_ANY_DEFINER|SET USER)\b|^GRANT ALL PRIVILEGES ON \*\.\*/;
@@ -30,4 +32,22 @@ export async function withOldDefiners(pair: ComparedPair, ask: AskRows): Promise
         objects: schema.objects.map(defined),
     });
     return { pair: { sameness, target: withDefiners(target), source: withDefiners(source) }, lost: new Set() };
+}
+
+/**
+ * Only logins with the right SYSTEM_USER may drop programs of other such logins, and MySQL doesn't tell anyone else who has it. For each
+ * definer, returns a statement that changes nothing but needs the same right, so that the server refuses before anything has been changed.
+ */
+export function definerChecks(programs: Iterable<readonly [key: string, program: SchemaObject]>): ChangeStep[] {
+    const checks = new Map<string, ChangeStep>();
+    for (const [key, { kind, name, options, ...program }] of programs) {
+        const [asItIs] = ("definition" in program && /ON COMPLETION (?:NOT )?PRESERVE/.exec(program.definition)) || [];
+        const same = kind === "event" ? asItIs : kind === "procedure" || kind === "function" ? "" : undefined;
+        if (options.definer !== undefined && same !== undefined) {
+            const sql = `ALTER ${kind.toUpperCase()} ${nameInSql("mysql", name)} ${same}`.trimEnd();
+            const costs = `Changes nothing, but is refused if your login may not replace what ${options.definer} has defined.`;
+            checks.set(options.definer, { sql, does: "change", about: name, key, costs });
+        }
+    }
+    return [...checks.values()];
 }

@@ -145,7 +145,7 @@ export function planStructure(tab: string, taken: ReadonlySet<string>): () => vo
 }
 
 function whatStays({ done, step, isUnknown }: Extract<ChangesMade, { is: "refused" }>): string {
-    const before = done === 0 ? "" : `The ${counted(done, "statement")} before it stay. `;
+    const before = done === 0 ? "" : done === 1 ? "The statement before it stays. " : `The ${counted(done, "statement")} before it stay. `;
     if (isUnknown) {
         return `${before}The server may have ${step ? "finished this one" : "made all the changes"}. Compare again to see.`;
     }
@@ -182,7 +182,11 @@ export async function changeStructure(tab: string, { of }: StructureComparison, 
         } else if (made.is === "changed") {
             end(`${made.names.join(", ")} changed since the comparison, so nothing ran. Compare again.`, false);
         } else {
-            end([`${made.why} ${whatStays(made)}`, made.step?.sql].filter(Boolean).join("\n"), made.done > 0 || made.isUnknown === true);
+            // MySQL's messages end without a full stop.
+            end(
+                [`${made.why.replace(/\w$/, "$&.")} ${whatStays(made)}`, made.step?.sql].filter(Boolean).join("\n"),
+                made.done > 0 || made.isUnknown === true,
+            );
         }
     } catch (error) {
         const isStopped = wasCancelled(error);
