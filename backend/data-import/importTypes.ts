@@ -50,9 +50,9 @@ export type FileForm =
       }
     /**
      * `names` are the member names of all objects, in the order of their first appearance; `within` is the member that contains the list of
-     * rows.
+     * rows, after the objects around it.
      */
-    | { kind: "json"; encoding: string; names: string[]; within?: string }
+    | { kind: "json"; encoding: string; names: string[]; within?: string[] }
     /** Everything above row `from` isn't part of the table, such as a title or a date. */
     | { kind: "xlsx"; sheet: string; hasNames: boolean; from: number; notes?: number };
 

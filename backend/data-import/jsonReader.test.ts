@@ -57,6 +57,13 @@ const files: [what: string, text: string, names: string, rows: Found["rows"]][] 
         "a",
         [["1"]],
     ],
+    [
+        "a list in an object in another one",
+        '{"head": {"of": {}}, "d": {"count": 2, "rows": [{"a":1},{"a":2}], "next": {"rows": [{"a":3}]}}, "rows": {}}',
+        "a",
+        [["1"], ["2"]],
+    ],
+    ["a single object with a list in another one", '{"a":1,"b":{"c":[{"d":2}]}}', "a b", [["1", '{"c":[{"d":2}]}']]],
     ["a single object with two lists", '{"a":[{"x":1}],"b":[{"x":2}]}', "a b", [['[{"x":1}]', '[{"x":2}]']]],
     ["lists and lines one behind the other", '[{"a":1}]\n[{"a":2}] {"a":3}', "a", [["1"], ["2"], ["3"]]],
     [

@@ -127,10 +127,18 @@ function nameAt(text: string, from: number, to: number): string {
     return name.includes("\\") ? withoutEscapes(name) : name;
 }
 
-/** If the text is one object, returns the name of the member with the list of rows. `text` may be just the beginning of a file. */
-export function listWithin(text: string): string | undefined {
+/**
+ * If the text is one object, returns the name of the member with the list of rows, after the names of the objects around it. `text` may be
+ * just the beginning of a file.
+ */
+export function listWithin(text: string): string[] | undefined {
+    const open = json.afterBlanks(text, 0);
+    if (text.charCodeAt(open) !== openObject) {
+        return undefined;
+    }
     try {
-        return findList(text);
+        const end = json.nestedEnd(text, open);
+        return end !== unfinished && json.afterBlanks(text, end) < text.length ? undefined : findList(text, open);
     } catch (error) {
         if (error instanceof SyntaxFault) {
             return undefined;
@@ -139,46 +147,55 @@ export function listWithin(text: string): string | undefined {
     }
 }
 
-function findList(text: string): string | undefined {
-    const open = json.afterBlanks(text, 0);
-    if (text.charCodeAt(open) !== openObject) {
-        return undefined;
-    }
-    const end = json.nestedEnd(text, open);
-    if (end !== unfinished && json.afterBlanks(text, end) < text.length) {
-        return undefined;
-    }
-    const lists: string[] = [];
-    for (let at = json.afterBlanks(text, open + 1); text.charCodeAt(at) === quote;) {
+function findList(text: string, open: number): string[] | undefined {
+    const lists: string[][] = [];
+    const objects: [name: string, open: number][] = [];
+    let members = 0;
+    let isWhole = true;
+    for (let at = json.afterBlanks(text, open + 1); text.charCodeAt(at) === quote; members++) {
         const nameEnd = json.textEnd(text, at);
         const value = nameEnd < 0 ? nameEnd : json.memberValue(text, nameEnd);
         if (value < 0) {
+            isWhole = false;
             break;
         }
-        if (text.charCodeAt(value) === openList && text.charCodeAt(json.afterBlanks(text, value + 1)) === openObject) {
-            lists.push(nameAt(text, at + 1, nameEnd));
+        const name = nameAt(text, at + 1, nameEnd);
+        if (text.charCodeAt(value) === openObject) {
+            objects.push([name, value]);
+        } else if (text.charCodeAt(value) === openList && text.charCodeAt(json.afterBlanks(text, value + 1)) === openObject) {
+            lists.push([name]);
         }
         const valueEnd = json.valueEnd(text, value);
         if (valueEnd < 0) {
+            isWhole = false;
             break;
         }
         at = json.afterBlanks(text, json.afterBlanks(text, valueEnd) + 1);
     }
-    return lists.length === 1 || end === unfinished ? lists[0] : undefined;
+    // An object with other values may be a row itself.
+    if (lists.length === 0 && objects.length >= members) {
+        for (const [name, inner] of objects) {
+            const found = findList(text, inner);
+            lists.push(...(found ? [[name, ...found]] : []));
+        }
+    }
+    return lists.length === 1 || !isWhole ? lists[0] : undefined;
 }
 
 /**
- * Finds the objects in a text that arrives in pieces: the objects in a list, in a list `within` an object, or one after the other. Their
+ * Finds the objects in a text that arrives in pieces: the objects in a list, in a list `within` other objects, or one after the other. Their
  * values stay as they are written.
  */
 export class JsonReader implements RowReader {
     /** The member names of all objects so far. */
     readonly names: string[];
     private readonly columns: Map<string, number>;
-    private readonly within: string | undefined;
+    private readonly within: readonly string[] | undefined;
     private readonly take: RowTaker;
     private readonly row = new FileRow();
     private place: "start" | "members" | "list" | "skipped" | "lines" = "start";
+    /** The number of objects from `within` that are open inside the outer one. */
+    private inside = 0;
     /** The number of brackets that are open in the skipped value. */
     private depth = 0;
     private rest = "";
@@ -188,7 +205,7 @@ export class JsonReader implements RowReader {
     /** Why the current object can't be a row. */
     private fault: string | undefined;
 
-    constructor(names: readonly string[], within: string | undefined, take: RowTaker) {
+    constructor(names: readonly string[], within: readonly string[] | undefined, take: RowTaker) {
         this.names = [...names];
         this.columns = new Map(names.map((name, column) => [name, column]));
         this.within = within;
@@ -256,7 +273,10 @@ export class JsonReader implements RowReader {
 
     private member(text: string, at: number, code: number): number {
         if (code === comma || code === closeObject) {
-            this.place = code === comma ? "members" : "start";
+            if (code === closeObject && this.inside-- === 0) {
+                this.inside = 0;
+                this.place = "start";
+            }
             return at + 1;
         }
         const nameEnd = code === quote ? json.textEnd(text, at) : at;
@@ -264,11 +284,13 @@ export class JsonReader implements RowReader {
         if (value < 0) {
             return unfinished;
         }
-        if (text.charCodeAt(value) === openList && nameAt(text, at + 1, nameEnd) === this.within) {
-            this.place = "list";
+        const first = text.charCodeAt(value);
+        const isLast = this.inside + 1 === this.within!.length;
+        if (first === (isLast ? openList : openObject) && nameAt(text, at + 1, nameEnd) === this.within![this.inside]) {
+            this.place = isLast ? "list" : "members";
+            this.inside += isLast ? 0 : 1;
             return value + 1;
         }
-        const first = text.charCodeAt(value);
         if (first === openObject || first === openList) {
             this.place = "skipped";
             return value;
