@@ -5,8 +5,11 @@ import type { OracleFailure } from "./oraclePort.ts";
 import { placeAt, placeOfLine, startOfLine } from "./places.ts";
 
 const programDoesNotCompile = "ORA-06550";
-/** Errors that mean something else than they say. */
-const plainWords: Partial<Record<string, string>> = { "ORA-01461": "a text is too long for its column" };
+/** Errors whose own words don't help. */
+const plainWords: Partial<Record<string, string>> = {
+    "ORA-01461": "a text is too long for its column",
+    "NJS-098": "bind variables such as :id have no value here. Write &id instead to be asked for it, with quotes around a text",
+};
 /** Errors that mean that the session has ended, whatever the statement was. */
 const endOfSession = new Set(["ORA-00028", "ORA-01012", "ORA-02396", "ORA-02399", "ORA-03113", "ORA-03114", "ORA-03135", "NJS-500"]);
 
