@@ -138,9 +138,9 @@ class Changes {
     /** Statements that keep the numbers of new rows free. */
     public skipped(): string[] {
         const { engine } = this;
-        return engine === "pgsql" || engine === "mysql" || engine === "mssql"
-            ? this.tables.flatMap(({ written, ordered }) => skipNumbers(engine, written, ordered.ofKind("missing")))
-            : [];
+        return engine === "sqlite"
+            ? []
+            : this.tables.flatMap(({ written, ordered }) => skipNumbers(engine, written, ordered.ofKind("missing")));
     }
 
     public *written(): Generator<WrittenChange> {
@@ -247,7 +247,8 @@ export default job(
         function* script(): Generator<string> {
             // Otherwise Oracle's console would ask for a value at each "&".
             yield engine === "oracle" ? "SET DEFINE OFF\n" : "";
-            yield* [...frame.first, ...frame.before].map((text) => `${text};\n`);
+            // A PL/SQL block has its own semicolon.
+            yield* [...frame.first, ...frame.before].map((text) => (text.startsWith("DECLARE") ? `${text}\n/\n` : `${text};\n`));
             for (const change of changes.written()) {
                 yield `${scriptLine(change)};\n`;
             }

@@ -30,7 +30,7 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
  * Moves the sequences of a table past the numbers that its new rows bring along. This comes first, because triggers and other users take
  * numbers while the rows are being added.
  */
-export function skipNumbers(engine: "pgsql" | "mysql" | "mssql", { columns }: ChangedTable, added: Iterable<Difference>): string[] {
+export function skipNumbers(engine: Exclude<EngineId, "sqlite">, { columns }: ChangedTable, added: Iterable<Difference>): string[] {
     const numbered = columns.flatMap(({ name, sequence }, at) =>
         sequence === undefined ? [] : { at, name, sequence, ends: [] as bigint[] },
     );
@@ -43,8 +43,11 @@ export function skipNumbers(engine: "pgsql" | "mysql" | "mssql", { columns }: Ch
             }
         }
     }
+    const from = engine === "oracle" ? " FROM dual" : "";
     return numbered.flatMap(({ name, sequence, ends: [lowest, highest] }) =>
-        lowest === undefined ? [] : continueNumbers(engine, sequence, `(SELECT ${lowest} AS ${name} UNION ALL SELECT ${highest!})`, name),
+        lowest === undefined
+            ? []
+            : continueNumbers(engine, sequence, `(SELECT ${lowest} AS ${name}${from} UNION ALL SELECT ${highest!}${from})`, name),
     );
 }
 

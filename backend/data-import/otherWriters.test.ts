@@ -206,7 +206,7 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
         ["-3", "2026-04-03 07:58:00.123456789+05:30", "1", "00ff", 7],
     ]);
     expect(await writer.commit()).toEqual([]);
-    expect(statements.at(-2)).toContain('reached := "HR"."ISEQ$$_7".NEXTVAL;');
+    expect(statements.at(-2)).toContain(`'"HR"."ISEQ$$_7"' INTO counter`);
     await writer.undo();
     expect(statements.at(-1)).toBe("DROP TABLE HR.T PURGE");
     await expectValid("oracle", statements);

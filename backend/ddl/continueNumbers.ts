@@ -7,7 +7,6 @@ const calls: Partial<Record<EngineId, RegExp>> = {
     mssql: /^\(*NEXT VALUE FOR ((?:\[(?:[^\]]|\]\])+\]\.?)+)/i,
     pgsql: /^nextval\(('(?:[^']|'')+')/,
     mysql: /^\(*nextval\(((?:`(?:[^`]|``)+`|[^`()])+)\)/i,
-    // The default of an identity column looks the same.
     oracle: /^\s*((?:"[^"]+"|[\w$#]+)(?:\.(?:"[^"]+"|[\w$#]+))?)\.(?:nextval|"NEXTVAL")\s*$/i,
 };
 
@@ -26,8 +25,17 @@ export function sequenceOf(
     if (engine === "pgsql" && value.from === "identity") {
         return `pg_get_serial_sequence(${quotedText("pgsql", path)}, ${quotedText("pgsql", name)})`;
     }
+    if (engine === "oracle" && value.from === "identity") {
+        const names = Array.from(path.matchAll(/"([^"]+)"|[^".]+/g), ([plain, quoted]) => quotedText("oracle", quoted ?? plain));
+        const [table, owner = "sys_context('USERENV', 'CURRENT_SCHEMA')"] = names.toReversed();
+        return `(SELECT '"' || i.owner || '"."' || i.sequence_name || '"' FROM all_tab_identity_cols i
+            WHERE i.owner = ${owner} AND i.table_name = ${table} AND i.column_name = ${quotedText("oracle", name)})`;
+    }
     const called = value.from === "default" ? calls[engine]?.exec(value.expression)?.[1] : undefined;
-    return called === undefined || engineTypes[engine].toCanonical(type).kind === "text" ? undefined : called;
+    if (called === undefined || engineTypes[engine].toCanonical(type).kind === "text") {
+        return undefined;
+    }
+    return engine === "oracle" ? quotedText("oracle", called) : called;
 }
 
 /** Whether the last number in the rows is at or beyond another one, in the direction in which the sequence counts. */
@@ -35,19 +43,21 @@ const reaches = (number: string): string => `(last - ${number}) * sign(seqincrem
 
 /**
  * Moves a sequence past the numbers in a column, so that the next generated number is free. It never moves back, because other tables may
- * use it, too. Numbers beyond its limits are ignored. `path` and `column` are as written in a statement, and so is `sequence` in MariaDB,
- * SQL Server and Oracle. In PostgreSQL, `sequence` is its path as a literal, or an expression that finds it.
+ * use it, too. Numbers beyond its limits are ignored. `path` and `column` are as written in a statement, and so is `sequence` in MariaDB and
+ * SQL Server. In PostgreSQL and Oracle, `sequence` is its path as a literal, or an expression that finds it.
  */
 export function continueNumbers(engine: "pgsql" | "mysql" | "mssql" | "oracle", sequence: string, path: string, column: string): string[] {
     if (engine === "oracle") {
         return [
             [
-                "DECLARE highest NUMBER; reached NUMBER; BEGIN",
+                "DECLARE counter VARCHAR2(300); highest NUMBER; reached NUMBER;",
+                "PROCEDURE go_on IS BEGIN EXECUTE IMMEDIATE 'SELECT ' || counter || '.NEXTVAL FROM dual' INTO reached; END;",
+                `BEGIN SELECT ${sequence} INTO counter FROM dual;`,
                 `SELECT MAX(${column}) INTO highest FROM ${path};`,
-                `reached := ${sequence}.NEXTVAL;`,
+                "go_on;",
                 `FOR skipped IN 1 .. ${mostSkipped} LOOP`,
                 `EXIT WHEN highest IS NULL OR reached >= highest OR highest - reached > ${mostSkipped};`,
-                `reached := ${sequence}.NEXTVAL;`,
+                "go_on;",
                 "END LOOP;",
                 "IF reached < highest THEN",
                 `RAISE_APPLICATION_ERROR(-20000, 'its sequence is at ' || reached || ', and the highest number is ' || highest);`,
