@@ -134,6 +134,17 @@ test("copied text includes rows that aren't loaded, and each value unchanged", a
     );
     await press("Control+C");
     await expect.poll(clipboard).toBe("Two\nlines");
+    // A text that is still selected elsewhere isn't copied instead.
+    await page.evaluate(() => {
+        const text = document.body.appendChild(document.createElement("p"));
+        text.className = "selectable";
+        text.textContent = "An error message";
+        (document.activeElement as HTMLElement).blur();
+        getSelection()!.selectAllChildren(text);
+    });
+    await cell(1, 1).click();
+    await press("Control+C");
+    await expect.poll(clipboard).toBe("Customer 7919");
     // Two diagonal cells don't form a table.
     await cell(1, 1).click();
     await cell(2, 2).click({ modifiers: ["Control"] });

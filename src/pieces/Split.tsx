@@ -97,6 +97,8 @@ export function Split({ name, direction, sized, size, least = 120, leastRest = 1
                     aria-valuemin={least}
                     aria-valuemax={Number.isFinite(most) ? Math.round(most) : undefined}
                     onPointerDown={drag}
+                    // People go on typing where they were. Only the Tab key moves the focus here.
+                    onMouseDown={(event) => event.preventDefault()}
                     onKeyDown={press}
                     onDoubleClick={() => setSplitSize(name, size)}
                 />

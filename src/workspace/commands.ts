@@ -98,7 +98,8 @@ async function askAndClose(id: string): Promise<boolean> {
     if (restored?.kind?.mayClose && !(await restored.kind.mayClose(id, restored.state))) {
         return false;
     }
-    await closeTab(id);
+    // It disappears at once. With many tabs, waiting for each one's text would take seconds.
+    void closeTab(id);
     return true;
 }
 
