@@ -16,6 +16,7 @@ import { compareStructureOf } from "../schema-compare/openStructures.ts";
 import { hasJobs, openJobs } from "../job-scheduler/jobsTab.tsx";
 import { hasDebugger, openDebugger } from "../oracle-debugger/debuggerTab.tsx";
 import { hasSessions, openSessions } from "../session-browser/sessionsTab.tsx";
+import { openMenu } from "../pieces/menus.tsx";
 import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
@@ -294,9 +295,21 @@ function runCommandOf(event: KeyboardEvent): void {
     }
 }
 
-/** The browser's context menu has no use here. Editable texts have their own. */
-function refuseMenu(event: MouseEvent): void {
+/** Fields keep the browser's context menu, which can always paste. Elsewhere it has no use, except for copying a selected text. */
+function replaceMenu(event: MouseEvent): void {
+    const target = event.target as Element;
+    if (event.defaultPrevented || target.matches("textarea, input:not([type=checkbox], [type=radio])")) {
+        return;
+    }
     event.preventDefault();
+    const selection = getSelection()!;
+    const text = selection.toString();
+    if (text !== "" && selection.containsNode(target, true)) {
+        const { clientX, clientY } = event;
+        openMenu({ clientX, clientY, currentTarget: target, preventDefault: () => {} }, [
+            { label: "Copy", icon: "copy", keys: shownKeys("Ctrl+C"), run: () => void navigator.clipboard.writeText(text) },
+        ]);
+    }
 }
 
 /** On Linux, a middle click pastes the selected text wherever the focus is: a click that closes a tab would change the script in front. */
@@ -322,12 +335,12 @@ function passMenuToRow(event: MouseEvent): void {
 export function listenForKeys(): () => void {
     addEventListener("keydown", runCommandOf, { capture: true });
     addEventListener("mouseup", refusePaste);
-    addEventListener("contextmenu", refuseMenu);
+    addEventListener("contextmenu", replaceMenu);
     addEventListener("contextmenu", passMenuToRow, { capture: true });
     return () => {
         removeEventListener("keydown", runCommandOf, { capture: true });
         removeEventListener("mouseup", refusePaste);
-        removeEventListener("contextmenu", refuseMenu);
+        removeEventListener("contextmenu", replaceMenu);
         removeEventListener("contextmenu", passMenuToRow, { capture: true });
     };
 }
