@@ -68,6 +68,6 @@ test("the structure of an Oracle schema", async () => {
         expect(await readCurrentText("oracle", ask, object)).toBe(created.replace("CREATE VIEW", "CREATE OR REPLACE VIEW"));
     }
     expect(find("EMP_BI")).toMatchObject({ table: "EMPLOYEES", options: { enabled: "disable" } });
-    expect(find("STAFF")).toMatchObject({ definition: 'CREATE SYNONYM "HR"."STAFF" FOR "HR"."EMPLOYEES"@FAR' });
+    expect(find("STAFF")).toMatchObject({ definition: 'CREATE OR REPLACE SYNONYM "HR"."STAFF" FOR "HR"."EMPLOYEES"@FAR' });
     expect(objects.filter(({ kind }) => kind === "sequence").map(({ name }) => name)).toEqual(["FREE"]);
 });

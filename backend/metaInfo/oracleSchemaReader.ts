@@ -306,7 +306,7 @@ class OracleStructure {
                 case "SYNONYM": {
                     const { targetOwner = "", target = "", link = "" } = synonyms.get(name) ?? {};
                     const path = [targetOwner, target].filter(Boolean).map(quote).join(".");
-                    const definition = `CREATE SYNONYM ${quote(this.schema)}.${quote(name)} FOR ${path}${link && `@${link}`}`;
+                    const definition = `CREATE OR REPLACE SYNONYM ${quote(this.schema)}.${quote(name)} FOR ${path}${link && `@${link}`}`;
                     this.add({ ...describe("synonym", this.schema, name), definition });
                     break;
                 }
