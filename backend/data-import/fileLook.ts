@@ -60,6 +60,8 @@ export class FileLook implements RowTaker {
     private readonly shown: ShownRow[] = [];
     /** The first row may contain the names, so it is added only after all the others. */
     private first: FirstRow | undefined;
+    /** Other rows with the same values, since people join files together with their names. */
+    private repeated = 0;
     private rows = 0;
     private emptyLines = 0;
     /** How many lines have each number of values. */
@@ -93,7 +95,9 @@ export class FileLook implements RowTaker {
             }
             shown.push({ line, values: values.map((value) => value?.slice(0, longestShown) ?? null) });
         }
-        if (width === undefined || count === width) {
+        if (this.first?.values.every((value, column) => value === row.value(column)) && this.first.values.length === count) {
+            this.repeated++;
+        } else if (width === undefined || count === width) {
             for (let column = 0; column < count; column++) {
                 (facts[column] ??= new ColumnFacts(this.quotesMeanText)).add(text, from[column]!, to[column]!, how[column]!);
             }
@@ -133,7 +137,7 @@ export class FileLook implements RowTaker {
             facts.forEach((column) => column.ignoreTextAtEnd());
         }
         const hasNames = first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, quotesMeanText));
-        if (first && !hasNames) {
+        for (let row = 0; first && !hasNames && row <= this.repeated; row++) {
             first.values.forEach((value, column) =>
                 (facts[column] ??= new ColumnFacts(quotesMeanText)).add(value ?? "", 0, value?.length ?? 0, first.how[column]!),
             );

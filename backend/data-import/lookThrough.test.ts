@@ -193,6 +193,8 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
         [" text", "size decimal(10,2)", "weight decimal(10,2)", "age integer(32)"],
         2,
     ],
+    ["files joined together with their names", "id,name\n1,Mia\nid,name\n2,Tom\n", ["id integer(32)", "name text"], 3],
+    ["a first row that comes again", "Mia,1\nMia,1\nTom,2.5\nMia,1\n", [" text", " decimal(10,2)"], 4],
     ["a log", `${"x".repeat(80)}\n${"y".repeat(80)}\n`, [" text"], 2],
 ])("a table is found: %s", async (_, text, columns, rows) => {
     const seen = await look(text);
