@@ -137,10 +137,13 @@ export class FileLook implements RowTaker {
             facts.forEach((column) => column.ignoreTextAtEnd());
         }
         const hasNames = first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, quotesMeanText));
-        for (let row = 0; first && !hasNames && row <= this.repeated; row++) {
-            first.values.forEach((value, column) =>
-                (facts[column] ??= new ColumnFacts(quotesMeanText)).add(value ?? "", 0, value?.length ?? 0, first.how[column]!),
-            );
+        if (first && !hasNames) {
+            first.values.forEach((value, column) => {
+                const own = (facts[column] ??= new ColumnFacts(quotesMeanText));
+                for (let row = 0; row <= this.repeated; row++) {
+                    own.add(value ?? "", 0, value?.length ?? 0, first.how[column]!);
+                }
+            });
         }
         const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
         const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
