@@ -19,6 +19,7 @@ test.each<[EngineId, string, string, boolean]>([
     ["mssql", "(datepart(year,[Made]))", "Year", false],
     ["mysql", "timestampdiff(YEAR,`born`,`died`)", "year", false],
     ["mysql", "to_days(`a`) > datediff(b, `c`)", "b", true],
+    ["mysql", "b'01'", "b", false],
     ["sqlite", "cast(a as text) <> ''", "text", false],
     ["pgsql", "NET > 1", "net", true],
 ])("%s: %s speaks of %s: %s", (engine, expression, column, expected) => {

@@ -18,7 +18,8 @@ interface FoundName {
 
 const comments = String.raw`--[^\n]*|\/\*[^]*?\*\/`;
 const texts = String.raw`\be'(?:[^'\\]|\\.|'')*'|'(?:[^']|'')*'`;
-const mysqlTexts = String.raw`'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"`;
+/** Bits and bytes are written as b'01' and x'00FF'. */
+const mysqlTexts = String.raw`(?:\b(?:[bnx]|_\w+))?'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"`;
 /** Types. Some of them are also common names for columns. */
 const types = String.raw`::\s*(?:(?:character|bit) varying|double precision|time(?:stamp)?(?:\(\d\))? with(?:out)? time zone|[\w".]+)(?:\(\d+(?:, *\d+)?\))?|\bas\s+\w+(?:\(\d+(?:, *\d+)?\))?|\bconvert\(\[?\w+\]?`;
 /** Other words that aren't columns: units of time, collations and sequences. */
