@@ -1,13 +1,10 @@
-import { execFile, spawn } from "node:child_process";
-import { chownSync, mkdirSync, writeFileSync } from "node:fs";
+import { execFile } from "node:child_process";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { makeCertificate } from "./certificate.ts";
 import type { StartServer } from "./databaseServers.ts";
+import { giveToServer, nobody, serverFolder, startServerProgram } from "./serverProgram.ts";
 import { freePort } from "./sshServer.ts";
-
-/** The server refuses to run as root. This is the user id of "nobody" where root runs the tests. */
-const nobody = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
 
 /** Statements that add the time zone Test/Autumn. At the second 10,000, its offset changes from two hours to one. */
 export const autumnZone: readonly string[] = [
@@ -23,49 +20,30 @@ export const startMysql = async (folder: string, ...options: string[]): ReturnTy
     if (!program) {
         return undefined;
     }
-    const { certificate, key } = makeCertificate(folder);
-    const [data, first] = [join(folder, "data"), join(folder, "first.sql")];
-    mkdirSync(data);
+    const { certificate, key, data } = serverFolder(folder);
+    const first = join(folder, "first.sql");
     writeFileSync(first, "create database test;\n");
-    for (const path of [folder, data, certificate, key, first]) {
-        if (nobody.uid) {
-            chownSync(path, nobody.uid, nobody.gid);
-        }
-    }
+    giveToServer(first);
     const common = [`--datadir=${data}`, "--mysqlx=0", `--tmpdir=${folder}`, "--innodb-redo-log-capacity=8M"];
     await promisify(execFile)(program, ["--no-defaults", "--initialize-insecure", ...common], nobody);
     const port = await freePort();
-    const child = spawn(
-        program,
-        [
-            "--no-defaults",
-            ...common,
-            `--port=${port}`,
-            "--bind-address=127.0.0.1",
-            `--socket=${join(folder, "socket")}`,
-            `--init-file=${first}`,
-            `--ssl-cert=${certificate}`,
-            `--ssl-key=${key}`,
-            "--local-infile=1",
-            "--secure-file-priv=",
-            // The same on every machine.
-            "--default-time-zone=+00:00",
-            "--log-bin-trust-function-creators=1",
-            "--innodb-flush-log-at-trx-commit=0",
-            "--sync-binlog=0",
-            ...options,
-        ],
-        { ...nobody, stdio: ["ignore", "ignore", "pipe"] },
-    );
-    await new Promise<void>((resolve, reject) => {
-        let log = "";
-        child.on("exit", (code) => reject(new Error(`MySQL ended with ${code}:\n${log}`)));
-        child.stderr.setEncoding("utf8").on("data", (text: string) => {
-            log = `${log}${text}`.slice(-4000);
-            if (log.includes("ready for connections")) {
-                resolve();
-            }
-        });
-    });
+    const child = await startServerProgram(program, [
+        "--no-defaults",
+        ...common,
+        `--port=${port}`,
+        "--bind-address=127.0.0.1",
+        `--socket=${join(folder, "socket")}`,
+        `--init-file=${first}`,
+        `--ssl-cert=${certificate}`,
+        `--ssl-key=${key}`,
+        "--local-infile=1",
+        "--secure-file-priv=",
+        // The same on every machine.
+        "--default-time-zone=+00:00",
+        "--log-bin-trust-function-creators=1",
+        "--innodb-flush-log-at-trx-commit=0",
+        "--sync-binlog=0",
+        ...options,
+    ]);
     return { port, certificate, process: child };
 };

@@ -1,13 +1,9 @@
-import { execFile, spawn } from "node:child_process";
-import { chownSync, mkdirSync } from "node:fs";
+import { execFile } from "node:child_process";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { makeCertificate } from "./certificate.ts";
 import type { StartServer } from "./databaseServers.ts";
+import { nobody, serverFolder, startServerProgram } from "./serverProgram.ts";
 import { freePort } from "./sshServer.ts";
-
-/** The server refuses to run as root. Where packages of it exist, this is the user id of "nobody". */
-const nobody = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
 
 /** `PELQUIN_POSTGRESQL` is the folder with the programs of another version. */
 const folderOfOther = process.env.PELQUIN_POSTGRESQL;
@@ -21,14 +17,7 @@ export const startPostgresql = async (folder: string, given?: Record<"initdb" | 
         return undefined;
     }
     const { initdb, postgres } = programs as Record<string, string>;
-    const { certificate, key } = makeCertificate(folder);
-    const data = join(folder, "data");
-    mkdirSync(data, { mode: 0o700 });
-    for (const path of [folder, data, certificate, key]) {
-        if (nobody.uid) {
-            chownSync(path, nobody.uid, nobody.gid);
-        }
-    }
+    const { certificate, key, data } = serverFolder(folder);
     const options = { ...nobody, env: { ...process.env, LC_ALL: "C" } };
     const settings = ["--username=postgres", "--auth=trust", "--encoding=UTF8", "--no-sync"];
     await promisify(execFile)(initdb!, [`--pgdata=${data}`, ...settings], options);
@@ -46,16 +35,6 @@ export const startPostgresql = async (folder: string, given?: Record<"initdb" | 
         shared_preload_libraries: "pg_stat_statements",
     };
     const settled = Object.entries(own).flatMap(([name, value]) => ["-c", `${name}=${value}`]);
-    const child = spawn(postgres!, ["-D", data, "-p", String(port), ...settled], { ...options, stdio: ["ignore", "ignore", "pipe"] });
-    await new Promise<void>((resolve, reject) => {
-        let log = "";
-        child.on("exit", (code) => reject(new Error(`PostgreSQL ended with ${code}:\n${log}`)));
-        child.stderr.setEncoding("utf8").on("data", (text: string) => {
-            log = `${log}${text}`.slice(-4000);
-            if (log.includes("ready to accept connections")) {
-                resolve();
-            }
-        });
-    });
+    const child = await startServerProgram(postgres!, ["-D", data, "-p", String(port), ...settled], options);
     return { port, certificate, process: child };
 };
