@@ -14,7 +14,7 @@ const surelyText = 1000;
 
 /** Words that programs write for NULL. The first two mean NULL even in a text column. */
 export const nullWords = new Set(
-    "\\N NULL null (null) N/A n/a #N/A NA None nil - 0000-00-00 0/0/00 #DIV/0! #VALUE! #REF! #NAME? #NUM! #NULL!".split(" "),
+    "\\N NULL null (null) N/A n/a #N/A NA None nil - -- 0000-00-00 0/0/00 #DIV/0! #VALUE! #REF! #NAME? #NUM! #NULL!".split(" "),
 ).add("0000-00-00 00:00:00");
 const alwaysNull = new Set(["\\N", "NULL"]);
 const longestNullWord = 19;

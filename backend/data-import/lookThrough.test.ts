@@ -62,6 +62,7 @@ test.each<[what: string, values: string[], type: string]>([
     ["groups of digits", ['"1,234.50"', '"12,345,678.9"'], "decimal(10,2)"],
     ["digits grouped as in India", ['"12,34,567.50"'], "decimal(10,2)"],
     ["amounts in one currency", ["$12.50", "$8"], "decimal(10,2)"],
+    ["clicks, and some that are missing", ["12", " --", "3"], "integer(32)"],
     ["amounts in several currencies", ["$12.50", "€8.00"], "text"],
     ["an exponent with its sign", ["1.5E-10", "2"], "float(64)"],
     ["an exponent without one is as often a code", ["1E5", "2E7"], "text"],
