@@ -89,3 +89,7 @@ test("an error in the middle of a list is reported with its place, since nothing
         "Object 2 isn't valid JSON, so the ones after it can't be found. It begins with {\"a\" 2}",
     );
 });
+
+test("the beginning of a dictionary of objects with lists isn't taken for one of them", () => {
+    expect(listWithin('{"eva":{"orders":[{"id":1}]},"tom":{"orders":[{"id":2}]},"ana":{"ord')).toBeUndefined();
+});

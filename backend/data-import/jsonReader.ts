@@ -147,7 +147,7 @@ export function listWithin(text: string): string[] | undefined {
     }
 }
 
-function findList(text: string, open: number): string[] | undefined {
+function findList(text: string, open: number, deepest = 5): string[] | undefined {
     const lists: string[][] = [];
     const objects: [name: string, open: number][] = [];
     let members = 0;
@@ -172,12 +172,13 @@ function findList(text: string, open: number): string[] | undefined {
         }
         at = json.afterBlanks(text, json.afterBlanks(text, valueEnd) + 1);
     }
-    // An object with other values may be a row itself.
-    if (lists.length === 0 && objects.length >= members) {
-        for (const [name, inner] of objects) {
-            const found = findList(text, inner);
-            lists.push(...(found ? [[name, ...found]] : []));
-        }
+    // An object with other values may be a row itself. Several objects with lists are a dictionary, whose lists belong together.
+    if (lists.length === 0 && objects.length >= members && deepest > 0) {
+        const found = objects.flatMap(([name, inner]) => {
+            const list = findList(text, inner, deepest - 1);
+            return list ? [[name, ...list]] : [];
+        });
+        return found.length === 1 ? found[0] : undefined;
     }
     return lists.length === 1 || !isWhole ? lists[0] : undefined;
 }
