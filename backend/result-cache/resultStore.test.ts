@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { existsSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -194,6 +194,22 @@ test("a result can have more columns than an SQLite table, or none", async () =>
     expect(store.get(id).source.window(0, 2, 4000, 4000).rows).toEqual([["95"], ["4000"]]);
     keep("bare", [], [[], [], []]);
     expect(store.get("bare").source.window(0, 3, 0, -1).rows).toEqual([[], [], []]);
+});
+
+test("the file of a small result is closed at once, since a loop may return thousands of them", () => {
+    const path = join(folder, "small");
+    const writer = createResultWriter(path, 2, { firstLook: 200, committed: () => {}, failed });
+    writer.add(["it's", Buffer.from([1, 2])]);
+    writer.add([null, ""]);
+    expect(writer.close()).toBe(2);
+    // SQLite deletes this file when it closes the other one.
+    expect(existsSync(`${path}-wal`)).toBe(false);
+    const source = createTempSqliteReadPath(path);
+    expect(source.window(0, 2, 0, 1).rows).toEqual([
+        ["it's", "0102"],
+        [null, ""],
+    ]);
+    source.close();
 });
 
 test("if no more rows can be stored, the earlier ones can still be read", async () => {

@@ -117,11 +117,21 @@ export interface ResultWriter {
 /** How long new rows are collected (ms) before readers can see them. */
 const gathering = 50;
 
+/**
+ * The first rows are written without prepared statements, because the file stays open until those are garbage collected. A loop may produce
+ * thousands of small results.
+ */
+const fewRows = 50;
+
+const literal = (value: Cell): string =>
+    value === null ? "null" : typeof value === "string" ? `'${value.replaceAll("'", "''")}'` : `x'${Buffer.from(value).toString("hex")}'`;
+
 interface Table {
+    name: string;
     first: number;
     count: number;
-    insert: StatementSyncInstance;
-    insertTogether: StatementSyncInstance;
+    insert?: StatementSyncInstance;
+    insertTogether?: StatementSyncInstance;
     together: number;
     waiting: Cell[];
 }
@@ -141,7 +151,7 @@ export function createResultWriter(
     let isBroken = false;
     let timer: NodeJS.Timeout | undefined;
     let tables: Table[] = [];
-    let insertApart: StatementSyncInstance;
+    let insertApart: StatementSyncInstance | undefined;
 
     /** Any write can fail on a full disk, including a commit by the timer. */
     const attempt = (write: () => void): void => {
@@ -157,19 +167,37 @@ export function createResultWriter(
     };
     const keepApart = (column: number, value: string | Uint8Array): string | Uint8Array => {
         const { shown, whole } = encodeApart(value);
+        insertApart ??= database!.prepare("insert into apart values(?, ?, ?, ?, ?)");
         insertApart.run(rows, column, whole.length, whole.isText ? 1 : 0, whole.stored);
         return shown;
+    };
+    const insertOf = ({ name, count }: Table, together: number): StatementSyncInstance => {
+        const row = `(${Array(count).fill("?").join()})`;
+        return database!.prepare(`insert into ${name} values${Array(together).fill(row).join()}`);
+    };
+    const write = (table: Table): void => {
+        const { name, count, together, waiting } = table;
+        table.waiting = [];
+        if (rows > fewRows && waiting.length === together * count) {
+            (table.insertTogether ??= insertOf(table, together)).run(...waiting);
+            return;
+        }
+        const values: string[] = [];
+        for (let at = 0; at < waiting.length; at += count) {
+            const row = waiting.slice(at, at + count);
+            if (rows > fewRows) {
+                (table.insert ??= insertOf(table, 1)).run(...row);
+            } else {
+                values.push(`(${row.map(literal).join()})`);
+            }
+        }
+        database!.exec(values.length > 0 ? `insert into ${name} values${values.join()}` : "");
     };
     const commit = (): void =>
         attempt(() => {
             clearTimeout(timer);
             timer = undefined;
-            for (const table of tables) {
-                for (let at = 0; at < table.waiting.length; at += table.count) {
-                    table.insert.run(...table.waiting.slice(at, at + table.count));
-                }
-                table.waiting = [];
-            }
+            tables.forEach(write);
             if (database!.isTransaction) {
                 database!.exec("commit");
                 kept = rows;
@@ -184,21 +212,17 @@ export function createResultWriter(
         );
         tables = tablesOf(columns).map(({ name, columns: names }, at) => {
             database!.exec(`create table ${name}(${names.join()})`);
-            const row = `(${names.map(() => "?").join()})`;
-            // Inserting eight rows at once takes two thirds of the time. SQLite allows up to 32,766 values.
-            const together = Math.max(1, Math.min(8, Math.floor(32_000 / names.length)));
             return {
+                name,
                 first: at * columnsInTable,
                 count: names.length,
-                insert: database!.prepare(`insert into ${name} values${row}`),
-                insertTogether: database!.prepare(`insert into ${name} values${Array(together).fill(row).join()}`),
-                together,
+                // Inserting eight rows at once takes two thirds of the time. SQLite allows up to 32,766 values.
+                together: Math.max(1, Math.min(8, Math.floor(32_000 / names.length))),
                 waiting: [],
             };
         });
         // The length comes before the value, so that it can be read without the value's pages.
         database.exec("create table apart(r, c, length, isText, stored, primary key(r, c)) without rowid; commit");
-        insertApart = database.prepare("insert into apart values(?, ?, ?, ?, ?)");
     });
 
     return {
@@ -215,9 +239,8 @@ export function createResultWriter(
                         const value = row[column] ?? null;
                         waiting.push(value !== null && liesApart(value) ? keepApart(column, value) : value);
                     }
-                    if (waiting.length === table.together * count) {
-                        table.insertTogether.run(...waiting);
-                        table.waiting = [];
+                    if (rows === fewRows || (rows > fewRows && waiting.length === table.together * count)) {
+                        write(table);
                     }
                 }
                 if (rows === firstLook) {

@@ -58,8 +58,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let lastAnswer = Date.now();
     /** Rows changed but not committed; undefined if they can't be counted. */
     let pendingRows: number | undefined = 0;
-    /** The results of the current statement. */
-    let kept: KeptResult[] = [];
+    /** The results of the current statement that haven't ended. Others would keep their files open until the end of the statement. */
+    const kept = new Set<KeptResult>();
 
     async function lose(why: string, wasIdle = false): Promise<void> {
         if (!isLost) {
@@ -189,7 +189,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 }
                 const since = Date.now();
                 const ms = (): number => Date.now() - since;
-                kept = [];
+                kept.clear();
                 let isSilent = true;
                 const tell = (entry: (SessionReport & { is: "entry" })["entry"]): void => {
                     isSilent = false;
@@ -215,8 +215,14 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                             isCancelled = true;
                             session!.cancel();
                         });
-                        kept.push(result);
-                        return result;
+                        kept.add(result);
+                        return {
+                            add: result.add,
+                            end(state) {
+                                result.end(state);
+                                kept.delete(result);
+                            },
+                        };
                     },
                     // After that, the user already knows why the statement was cancelled.
                     message: (message) => hasRoom && tell({ statement: index, kind: "message", ...message }),
