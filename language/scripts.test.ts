@@ -113,6 +113,7 @@ test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "SELECT\ndelimiter\nFROM t; SELECT 'it''s\ndelimiter //\n';", []],
     ["mysql", "-----\nSELECT 1\\G\nsource a.sql\nwarnings\nuse shop\nSELECT 1 +\\G", [["", "Unexpected end of the script"]]],
     ["mysql", "SELECT 1;\nSELECT 'a;\nDELETE FROM FROM;", [["'", "This ' is never closed."]]],
+    ["mysql", "SELECT a FROM t WHERE b IN ('a, 'b') AND c = 'd';", [["'", "This ' is never closed."]]],
     [
         "oracle",
         "set define on\nselect '&x', &y.z from &owner..t\n/\nbegin p; end;\n/\nexec p(10);\nDEFINE x = 1\nlb update -changelog-file a.xml\nspool a.txt\n@b.sql\ninsert into t values (1 -\n, 2);\nselect from dual\n/",

@@ -385,6 +385,7 @@ export const quietForms: Record<DialectId, string> = {
         * UESCAPE » *
         * +|- » +|- *
         ALTER TABLE * ADD » NOT NULL *
+        CREATE TABLE * , » NOT NULL x ,|) *
         * , » CURRENT_ROLE *
         ALTER|CREATE TABLE * » ENFORCED *
     `,

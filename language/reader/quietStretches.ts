@@ -136,12 +136,27 @@ export function isQuietAt(text: string, offset: number, from: number, lexis: Lex
     return last !== undefined && (last.end > offset || (last.end === offset && /[-#]/.test(text.charAt(last.start))));
 }
 
-/** Returns the opening mark of an unclosed comment, string or quoted name. */
+/** These may directly follow a string, as in `a = 'x'and b = 1`. */
+const codeBehindString = /(?:and|as|collate|else|end|from|in|is|like|not|or|then|when)\b/iy;
+
+function isInsideText(text: string, at: number): boolean {
+    codeBehindString.lastIndex = at;
+    return isWordPart(text.charCodeAt(at)) && !codeBehindString.test(text);
+}
+
+/**
+ * Returns the opening mark of an unclosed comment, string or quoted name. In `('a, 'b')`, the last quote has no partner, but the first one
+ * is the mistake: words directly follow the string `'a, '`.
+ */
 export function unclosedMark(text: string, lexis: Lexis): Span | undefined {
-    const last = quietStretches(text, lexis).at(-1);
+    const stretches = quietStretches(text, lexis);
+    const last = stretches.at(-1);
     if (last?.end !== Infinity) {
         return undefined;
     }
     const [mark] = /^(?:\/\*|\$\w*\$|.)/su.exec(text.slice(last.start, last.start + 100))!;
-    return { start: last.start, end: last.start + mark.length };
+    const isQuote = lexis.quotes.includes(mark);
+    const culprit = isQuote && stretches.find(({ start, end }) => text.startsWith(mark, start) && isInsideText(text, end));
+    const { start } = culprit || last;
+    return { start, end: start + mark.length };
 }

@@ -77,3 +77,4 @@ SELECT - - 5;
 ALTER TABLE t ADD NOT NULL a;
 ALTER TABLE t ADD CONSTRAINT c CHECK (a > 0) ENFORCED;
 GRANT SELECT ON t TO SESSION_USER, CURRENT_ROLE;
+create table t (a int, b int, not null a, constraint c not null b);
