@@ -141,6 +141,9 @@ export const oracleQueries = {
 export const oracleProgramSql =
     "select s.type, s.text from all_source s where s.owner = :1 and s.name = :2 and s.type in (:3, :4) order by s.type, s.line";
 
+/** The parameters are the trigger's schema and name. */
+export const oracleTriggerStatusSql = "select g.status from all_triggers g where g.owner = :1 and g.trigger_name = :2";
+
 /** The column names and the query of a view. The parameters are its schema and name. */
 export const oracleViewSql = {
     columns: "select c.column_name from all_tab_cols c where c.owner = :1 and c.table_name = :2 order by c.internal_column_id",

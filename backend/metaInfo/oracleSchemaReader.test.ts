@@ -67,6 +67,11 @@ test("the structure of an Oracle schema", async () => {
         const created = "definition" in object ? object.definition : "";
         expect(await readCurrentText("oracle", ask, object)).toBe(created.replace("CREATE VIEW", "CREATE OR REPLACE VIEW"));
     }
+    const trigger = async ({ text }: { text: string }) =>
+        text.includes("all_triggers") ? [["DISABLED"]] : [["TRIGGER", "trigger emp_bi begin null; end;"]];
+    expect(await readCurrentText("oracle", trigger, find("EMP_BI")!)).toBe(
+        'CREATE OR REPLACE trigger emp_bi begin null; end;\n/\nALTER TRIGGER "HR"."EMP_BI" DISABLE',
+    );
     expect(find("EMP_BI")).toMatchObject({ table: "EMPLOYEES", options: { enabled: "disable" } });
     expect(find("STAFF")).toMatchObject({ definition: 'CREATE OR REPLACE SYNONYM "HR"."STAFF" FOR "HR"."EMPLOYEES"@FAR' });
     expect(objects.filter(({ kind }) => kind === "sequence").map(({ name }) => name)).toEqual(["FREE"]);

@@ -1,6 +1,6 @@
 import { quotedName } from "../../language/sqlNames.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
-import { oracleProgramSql, oracleQueries, oracleViewSql } from "../oracleQueries.ts";
+import { oracleProgramSql, oracleQueries, oracleTriggerStatusSql, oracleViewSql } from "../oracleQueries.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
@@ -357,7 +357,13 @@ export async function readOracleText(
     const type = kind.toUpperCase();
     const lines = await ask({ text: oracleProgramSql, parameters: [schema, name, type, `${type} BODY`] });
     const texts = grouped(lines, ([of]) => String(of));
-    return Array.from(texts.values(), (own) => programText(own.map(([, text]) => String(text ?? "")))).join("\n/\n") || undefined;
+    const statements = Array.from(texts.values(), (own) => programText(own.map(([, text]) => String(text ?? ""))));
+    if (kind === "trigger" && statements.length > 0) {
+        const [[status] = []] = await ask({ text: oracleTriggerStatusSql, parameters: [schema, name] });
+        // Otherwise, replacing a disabled trigger would enable it.
+        statements.push(...(status === "DISABLED" ? [`ALTER TRIGGER ${quote(schema)}.${quote(name)} DISABLE`] : []));
+    }
+    return statements.join("\n/\n") || undefined;
 }
 
 /** Reads the complete structure of the session's current schema. */
