@@ -3,6 +3,9 @@ import { exampleOracleCatalog } from "../../tools/exampleCatalogs.ts";
 import { readCurrentText } from "./currentText.ts";
 import { readOracleSchema } from "./oracleSchemaReader.ts";
 
+const disabledTrigger = async ({ text }: { text: string }) =>
+    text.includes("all_triggers") ? [["DISABLED"]] : [["TRIGGER", "trigger emp_bi begin null; end;"]];
+
 test("the structure of an Oracle schema", async () => {
     const { objects } = await readOracleSchema(exampleOracleCatalog);
     const find = (name: string) => objects.find((object) => object.name === name);
@@ -67,9 +70,7 @@ test("the structure of an Oracle schema", async () => {
         const created = "definition" in object ? object.definition : "";
         expect(await readCurrentText("oracle", ask, object)).toBe(created.replace("CREATE VIEW", "CREATE OR REPLACE VIEW"));
     }
-    const trigger = async ({ text }: { text: string }) =>
-        text.includes("all_triggers") ? [["DISABLED"]] : [["TRIGGER", "trigger emp_bi begin null; end;"]];
-    expect(await readCurrentText("oracle", trigger, find("EMP_BI")!)).toBe(
+    expect(await readCurrentText("oracle", disabledTrigger, find("EMP_BI")!)).toBe(
         'CREATE OR REPLACE trigger emp_bi begin null; end;\n/\nALTER TRIGGER "HR"."EMP_BI" DISABLE',
     );
     expect(find("EMP_BI")).toMatchObject({ table: "EMPLOYEES", options: { enabled: "disable" } });

@@ -117,6 +117,8 @@ function Content({ id, state, connection, graph, centre, outdated }: ContentProp
         }));
 
     const needing = shown.neighbours.filter(({ step }) => step > 0);
+    // In Oracle, programs of other schemas often use a table, but aren't read.
+    const within = connection.engine === "oracle" ? " in this schema" : "";
     const circles = needing.filter(({ isCircle }) => isCircle).map(({ object }) => nameAt(object));
     const ownNeeds = shown.neighbours.filter(({ step, isCircle }) => step < 0 || isCircle).length;
     const because = shown.dependencies.find(({ from, to }) => (from === chosen && to === centre) || (from === centre && to === chosen));
@@ -124,8 +126,8 @@ function Content({ id, state, connection, graph, centre, outdated }: ContentProp
         <>
             <h1 className="sentence selectable">
                 {needing.length === 0
-                    ? `Nothing needs ${nameAt(centre)}.`
-                    : `${counted(needing.length, "object")} ${needing.length === 1 ? "needs" : "need"} ${nameAt(centre)}.`}
+                    ? `Nothing${within} needs ${nameAt(centre)}.`
+                    : `${counted(needing.length, "object")}${within} ${needing.length === 1 ? "needs" : "need"} ${nameAt(centre)}.`}
                 <small className="muted">
                     {ownNeeds === 0 ? "It needs nothing itself." : `It needs ${ownNeeds.toLocaleString("en")} itself.`}
                     {circles.length > 0 && ` ${nameAt(centre)} and ${circles.slice(0, 3).join(", ")} need each other.`}
