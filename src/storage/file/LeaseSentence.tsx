@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import type { LeasableItem, LeaseState } from "../../../backend/azure-storage/leases/leasePort.ts";
 import type { ShownLease } from "../../../backend/azure-storage/leases/requests.ts";
 import { Icon } from "../../pieces/Icon.tsx";
@@ -51,6 +51,11 @@ function TakeButton({ item, read, children }: Omit<Props, "state"> & { children:
 /** Shows who holds the lease and what it prevents, with a button that ends it. */
 export function LeaseSentence({ item, state, read }: Props): ReactNode {
     const { isKnown, lease } = useHeldLease(item);
+    /** The state that was read while Pelquin held the lease. After its release, this isn't somebody else's. */
+    const [own, setOwn] = useState<LeaseState>();
+    if (lease && !lease.isLost && own !== state) {
+        setOwn(state);
+    }
     const name = leasedName(item);
     const stops = item.path === "" ? "delete" : "change";
     if (lease?.isLost) {
@@ -83,7 +88,7 @@ export function LeaseSentence({ item, state, read }: Props): ReactNode {
             </>
         );
     }
-    if (state) {
+    if (state && state !== own) {
         const isBreaking = state.state === "breaking";
         return (
             <>
