@@ -494,3 +494,18 @@ test("impossible changes to a table are reported, and all others are made", asyn
     expect(plan.left.map(({ why }) => why)).toEqual(["SQLite can't change a virtual table. Create a new one. It stays as it is."]);
     expect(plan.steps.map(({ sql }) => sql)).toEqual(["ALTER TABLE t ADD COLUMN b TEXT"]);
 });
+
+const partitioned = (columns: string): string[] => [
+    `create table t (id int, ${columns}) partition by range (id)`,
+    "create table low partition of t for values from (0) to (5)",
+];
+
+test.runIf(engines.includes("pgsql"))("a column of partitions starts to be computed, or stops and keeps its values", async () => {
+    const computed = await make("pgsql", "computes", partitioned("net int, gross int generated always as (net * 2) stored"));
+    const plain = await make("pgsql", "computes_no_more", partitioned("gross int"));
+    await run(computed, ["insert into t values (1, 10)"]);
+    const other = await make("pgsql", "computes_later", partitioned("net int, gross int"));
+    expect(await makeAlike("pgsql", other, computed)).toEqual([]);
+    expect(await makeAlike("pgsql", computed, plain)).toEqual([]);
+    expect(await within(computed, (ask) => ask({ text: "select id, gross from low" }))).toEqual([["1", "20"]]);
+});

@@ -61,7 +61,8 @@ export function tableTowards(engine: EngineId, own: Table, other: Table, samenes
             // Everything else comes from the parent.
             const { nullable, comment } = column;
             const [before, after] = [valueIn(own, mine), valueIn(other, column)];
-            const value = before.from === "nothing" && after.from === "nothing" ? mine.value : after;
+            const startsOrStops = (before.from === "expression") !== (after.from === "expression");
+            const value = startsOrStops || (before.from === "nothing" && after.from === "nothing") ? mine.value : after;
             const kept = Object.entries(mine.options).filter(([word]) => !(word in ownOptions(mine.options)));
             const options = { ...Object.fromEntries(kept), ...ownOptions(column.options) };
             return { ...mine, value, nullable, comment, options, was: mine.name };

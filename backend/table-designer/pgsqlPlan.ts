@@ -276,7 +276,26 @@ function commentChanges<Part extends NamedPart>(
     return { parts: { ...parts, added, dropped: parts.dropped.filter((part) => !kept.has(part)) }, comments };
 }
 
-export async function pgsqlPlan(all: TableChanges, server: PlanServer): Promise<DesignStep[]> {
+/** A stored column keeps its values when it stops being computed, but only as long as the columns that it was computed from exist. */
+function freeColumns(found: TableChanges): { changes: TableChanges; steps: DesignStep[] } {
+    const { before: table, keptColumns } = found;
+    const freed = keptColumns.filter(
+        (change) => !isVirtual(change.before) && change.after.value.from !== "expression" && computedFromDropped(found, change),
+    );
+    const asFreed = (change: ColumnChange): ColumnChange =>
+        freed.includes(change) ? { ...change, before: { ...change.before, value: { from: "nothing" } } } : change;
+    return {
+        changes: { ...found, keptColumns: keptColumns.map(asFreed) },
+        steps: freed.map(({ after }) => ({
+            sql: `ALTER TABLE ${pathInSql("pgsql", table.schema, table.name)} ALTER COLUMN ${name(after.was!)} DROP EXPRESSION`,
+            does: "change",
+            about: after.was!,
+        })),
+    };
+}
+
+export async function pgsqlPlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
+    const { changes: all, steps: first } = freeColumns(found);
     const [indexes, checks, foreignKeys] = [commentChanges(all.indexes), commentChanges(all.checks), commentChanges(all.foreignKeys)];
     const steps = await changeSteps({ ...all, indexes: indexes.parts, checks: checks.parts, foreignKeys: foreignKeys.parts }, server);
     const table = { schema: all.before.schema, name: all.after.name };
@@ -289,6 +308,7 @@ export async function pgsqlPlan(all: TableChanges, server: PlanServer): Promise<
         })),
     );
     return [
+        ...first,
         ...steps,
         ...settings,
         ...comments.flatMap(({ part, comment }) =>
