@@ -90,7 +90,7 @@ OLD =
 IFILE = /opt/more.ora`,
         [
             "2 oracle host=db1.example port=1522 database=shop tls=off name=SHOP.WORLD",
-            "13 oracle host=old.example port=2484 database=OLD name=OLD",
+            "13 oracle host=old.example port=2484 database=OLD tls=verify name=OLD",
         ],
         ["2 1 more address of SHOP.WORLD", "2 SHOP", "2 LOAD_BALANCE of SHOP.WORLD", "11 LOCAL", "12 OPEN", "15 IFILE"],
     ],

@@ -46,7 +46,7 @@ test.each<[string, Partial<SavedConnection>, password?: string]>([
     [`SHOP = ${descriptor}`, { engine: "oracle", host: "db.example", port: 1522, database: "shop", tls: "off" }],
     ["anna/x@//db.example/shop", { engine: "oracle", ...shop, tls: "off" }, "x"],
     ["sqlplus -L anna/x@db.example/shop", { engine: "oracle", ...shop, tls: "off" }, "x"],
-    ["anna@tcps://db.example:2484/shop?wallet_location=/x", { engine: "oracle", ...shop, port: 2484 }],
+    ["anna@tcps://db.example:1521/shop?wallet_location=/x", { engine: "oracle", ...shop, tls: "verify" }],
     ["/home/anna/shop.db", { engine: "sqlite", file: "/home/anna/shop.db" }],
     ['"C:\\Data\\shop.sqlite"', { engine: "sqlite", file: "C:\\Data\\shop.sqlite" }],
     ["jdbc:sqlite:C:/Data/shop.db", { engine: "sqlite", file: "C:/Data/shop.db" }],

@@ -40,6 +40,10 @@ function tlsOf(settings: Settings): SavedConnection["tls"] {
     if (isOn(valueOf(settings, "trust"))) {
         return "encrypt";
     }
+    // Without an answer, Oracle's default port would mean no encryption, but its cloud uses TLS there.
+    if (wish === "tcps") {
+        return "verify";
+    }
     return wish !== undefined && /^(false|no|0|off|disable|disabled|none|optional)$/.test(wish) ? "off" : undefined;
 }
 
@@ -182,7 +186,7 @@ function readDescriptor(text: string): Settings | undefined {
         ["port", parts("PORT").join(",")],
         ["database", parts("SERVICE_NAME")[0] ?? ""],
         ["sid", parts("SID")[0] ?? ""],
-        ["tls", parts("PROTOCOL")[0]?.toLowerCase() === "tcps" ? "" : "off"],
+        ["tls", parts("PROTOCOL")[0]?.toLowerCase() === "tcps" ? "tcps" : "off"],
     ]);
 }
 
@@ -201,7 +205,7 @@ function readEasyConnect(text: string): Settings | undefined {
                       ["host", host],
                       ["port", port ?? ""],
                       [sign === ":" ? "sid" : "database", name ?? ""],
-                      ["tls", protocol?.toLowerCase() === "tcps" ? "" : "off"],
+                      ["tls", protocol?.toLowerCase() === "tcps" ? "tcps" : "off"],
                   ])
                 : undefined;
         })();
