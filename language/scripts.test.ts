@@ -132,6 +132,11 @@ test.each<[EngineId, string, [string, string?][]]>([
     ["pgsql", "SELECT 1, E'it\\'s'; SELECT 2, E'it\\'s' ) , E'a';", [[")"]]],
     ["pgsql", "SELECT 1 /* it's */ , 'a'; SELECT 2 /* it's */ ) 'a';", [[")"]]],
     ["pgsql", "SELECT 1;\n/* forgotten\nDELETE FROM t;", [["/*", "never closed"]]],
+    [
+        "pgsql",
+        "select 1; do $$ begin\ncreate function f() returns int as $$ declare a int; begin return 1; end $$ language plpgsql;\nselect 2;",
+        [["$$", "never closed"]],
+    ],
     ["sqlite", "-- /* a\nSELECT 1; /* b */ /* forgotten", [["/*"]]],
     ["pgsql", "create function f() returns int language sql as $größe$ select ) $größe$; do E'begin'; select 1;", [[")"]]],
     ["pgsql", "create function f() returns text language sql as E'select \\'a\\'::text';", []],

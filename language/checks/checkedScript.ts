@@ -1,9 +1,9 @@
 import type { ScriptError } from "../../grammars/common/parse.ts";
 import type { EngineId } from "../engines.ts";
 import { placedErrors, type ParsedPart } from "../placedErrors.ts";
-import { ScriptReader, unclosedIn, type Statement } from "../reader/index.ts";
+import { missedQuoteIn, ScriptReader, unclosedIn, type Statement } from "../reader/index.ts";
 import { parserText, type ParserText } from "./parserText.ts";
-import { mostErrors, type StatementFacts } from "./statementErrors.ts";
+import { mostErrors, type Mistake, type StatementFacts } from "./statementErrors.ts";
 
 /** The result of checking a script. */
 export interface Findings {
@@ -83,11 +83,32 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
             errors += this.factsOf(this.statements[read]!).errors.length;
             yield;
         }
-        const parts = this.partsWithoutLeftOvers(this.statements.slice(0, read));
+        const parts = this.upToOpenQuote(this.partsWithoutLeftOvers(this.statements.slice(0, read)));
         return {
             errors: placedErrors(this.text, [...parts, ...this.openComment()]),
             unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, this.statements.length - read),
         };
+    }
+
+    /**
+     * After a quote without its partner, all code is taken for strings, and the other way round. If that begins in an earlier statement than
+     * the last one, only the quote itself is reported.
+     */
+    private upToOpenQuote(parts: (Facts & { start: number })[]): (Facts & { start: number })[] {
+        const { facts, written: end = "" } = this.statements.at(-1) ?? {};
+        const mark = facts?.errors.length ? unclosedIn(end, this.engine) : undefined;
+        const quote = mark && end.slice(mark.start, mark.end);
+        for (const { statement, written } of quote && quote !== "/*" ? this.statements.slice(0, -1) : []) {
+            const open = missedQuoteIn(written, quote!, this.engine);
+            if (open) {
+                const unclosed = { message: `This ${quote} is never closed.`, ...open };
+                const isOther = (error: Mistake): boolean => error.end <= open.start && !error.message.endsWith("never closed.");
+                return parts
+                    .filter(({ start }) => start <= statement.start)
+                    .map((part) => (part.start < statement.start ? part : { ...part, errors: [...part.errors.filter(isOther), unclosed] }));
+            }
+        }
+        return parts;
     }
 
     /** Reports an unclosed comment after the last statement. The text in it never runs. */

@@ -144,10 +144,23 @@ function isInsideText(text: string, at: number): boolean {
     return isWordPart(text.charCodeAt(at)) && !codeBehindString.test(text);
 }
 
+const opensRoutine = /\b(?:as|do)\s*$/i;
+
 /**
- * Returns the opening mark of an unclosed comment, string or quoted name. In `('a, 'b')`, the last quote has no partner, but the first one
- * is the mistake: words directly follow the string `'a, '`.
+ * Returns the first quote whose partner is missing, if it's clear which one. In `('a, 'b')`, words directly follow the string `'a, '`. After
+ * an open `$$`, the next one isn't the end of a routine, but the beginning of another.
  */
+export function missedQuote(text: string, mark: string, lexis: Lexis, stretches = quietStretches(text, lexis)): Span | undefined {
+    const isRoutine = mark.startsWith("$");
+    const found = stretches.find(
+        ({ start, end }) =>
+            text.startsWith(mark, start)
+            && (isRoutine ? opensRoutine.test(text.slice(end - mark.length - 10, end - mark.length)) : isInsideText(text, end)),
+    );
+    return found && { start: found.start, end: found.start + mark.length };
+}
+
+/** Returns the opening mark of a comment, string or quoted name that isn't closed before the end of the text. */
 export function unclosedMark(text: string, lexis: Lexis): Span | undefined {
     const stretches = quietStretches(text, lexis);
     const last = stretches.at(-1);
@@ -155,8 +168,5 @@ export function unclosedMark(text: string, lexis: Lexis): Span | undefined {
         return undefined;
     }
     const [mark] = /^(?:\/\*|\$\w*\$|.)/su.exec(text.slice(last.start, last.start + 100))!;
-    const isQuote = lexis.quotes.includes(mark);
-    const culprit = isQuote && stretches.find(({ start, end }) => text.startsWith(mark, start) && isInsideText(text, end));
-    const { start } = culprit || last;
-    return { start, end: start + mark.length };
+    return (mark === "/*" ? undefined : missedQuote(text, mark, lexis, stretches)) ?? { start: last.start, end: last.start + mark.length };
 }

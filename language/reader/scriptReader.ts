@@ -6,7 +6,7 @@ import { batchStatements } from "./batchStatements.ts";
 import { withoutCommands } from "./commands.ts";
 import { lexisOf } from "./lexes.ts";
 import type { Command, Piece, Span } from "./pieces.ts";
-import { isQuietAt, unclosedMark } from "./quietStretches.ts";
+import { isQuietAt, missedQuote, unclosedMark } from "./quietStretches.ts";
 import type { ConsoleState, ReadNext, ReadPiece } from "./readPiece.ts";
 import { readStatement } from "./statements.ts";
 
@@ -177,3 +177,6 @@ export const piecesOf = (text: string, engine: EngineId): Piece[] => new ScriptR
 
 /** Returns the opening mark of a comment, string or quoted name that isn't closed before the end of the text. */
 export const unclosedIn = (text: string, engine: EngineId): Span | undefined => unclosedMark(text, lexisOf[engine]);
+
+/** Returns the first quote of this kind whose partner is missing, if the text behind it shows that. */
+export const missedQuoteIn = (text: string, quote: string, engine: EngineId): Span | undefined => missedQuote(text, quote, lexisOf[engine]);
