@@ -4,6 +4,8 @@ import { emulatorClients, emulatorTools } from "../../tools/storageEmulator.ts";
 import { passOn, startFront } from "../../tools/storageFront.ts";
 import { createStorageFolderHandlers } from "./folders/ipcHandlers.ts";
 import { createApHistoryHandlers } from "./history/ipcHandlers.ts";
+import { saveAcl } from "./properties/aclSaving.ts";
+import { accessPolicies } from "./properties/sdkPropertiesPort.ts";
 import { createS5Handlers } from "./queues/ipcHandlers.ts";
 import { createSdkTablePort } from "./tables/sdkTablePort.ts";
 
@@ -48,6 +50,13 @@ test("a lost answer doesn't turn a successful change into a failure, and real co
     await promote.lasting({ signal, send: async () => {} }, request);
     expect((await file.downloadToBuffer()).toString()).toBe("one");
     await expect(promote.lasting({ signal, send: async () => {} }, request)).rejects.toThrow("has changed since");
+
+    const access = accessPolicies((await clients.blob("shopfiles")).getContainerClient(holder.name));
+    const before = await access.read();
+    // The service compares whole seconds.
+    await expect.poll(() => Date.now(), { timeout: 10_000 }).toBeGreaterThan(before.changed + 1000);
+    const policies = [{ id: "readers", expiresOn: "2030-01-01T00:00:00Z", permissions: "r" }];
+    expect(await saveAcl(access, before, { publicAccess: "blob", policies })).toMatchObject({ publicAccess: "blob" });
 
     await removeContainer("shopfiles", holder.name);
     await expect(removeContainer("shopfiles", holder.name)).rejects.toMatchObject({ code: "ContainerNotFound" });

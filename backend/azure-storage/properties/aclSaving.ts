@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
-import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { wasRepeated } from "../lostAnswers.ts";
+import { serviceError } from "../serviceErrors.ts";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import type { ReadAcl, ResourceAcl, ResourceAclPort } from "./resourceAclPort.ts";
 
 const listOf = ({ publicAccess, policies }: ResourceAcl): ResourceAcl => ({ publicAccess, policies });
@@ -17,6 +19,13 @@ export async function saveAcl(port: ResourceAclPort, read: ReadAcl, wanted: Reso
     if (isDeepStrictEqual(listOf(wanted), listOf(read))) {
         return present;
     }
-    await port.write(wanted, present.changed);
+    try {
+        await port.write(wanted, present.changed);
+    } catch (error) {
+        // If its answer was lost, the first request has changed the list, and the repeated one is refused for this reason.
+        if (!wasRepeated(error) || (serviceError(error) as StorageError).code !== "ConditionNotMet") {
+            throw error;
+        }
+    }
     return port.read();
 }
