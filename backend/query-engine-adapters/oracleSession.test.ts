@@ -243,6 +243,30 @@ test("reading pauses while rows can't be stored, and a cancel ends it", async ()
     expect(await running).toMatchObject({ worked: false, told: [{ state: "cut off" }, { text: "printed" }] });
 });
 
+test("files are read in small portions, since the driver keeps each portion in memory", async () => {
+    const counts: number[] = [];
+    const rows = (type: string, length: number): OracleRows => ({
+        ...rowsOf(),
+        columns: [{ name: "A", type, kind: "text" }],
+        async next(count) {
+            counts.push(count);
+            return counts.length > 3 ? [] : Array.from({ length: count }, () => ["x".repeat(length)]);
+        },
+    });
+    for (const [type, length, expected] of [
+        ["NUMBER", 9, [200, 2000, 2000, 2000]],
+        ["CLOB", 9, [10, 100, 200, 200]],
+        ["BLOB", 4_000_000, [10, 4, 4, 4]],
+    ] as const) {
+        counts.length = 0;
+        await recordRun(
+            sessionOf(() => ({ results: [rows(type, length)] })),
+            "select a from t",
+        );
+        expect(counts).toEqual(expected);
+    }
+});
+
 const connectTo = (server: Server, more: Partial<SavedConnection> = {}) => {
     const { port } = server.address() as AddressInfo;
     const connection: SavedConnection = {

@@ -1,7 +1,7 @@
 import { usualFunctions } from "../../language/completion/usualFunctions.ts";
 import { wordsIn } from "../../language/reader/index.ts";
 import { reservedWords } from "../../language/reservedWords.ts";
-import type { EngineSession, OpenSession, Sink, Statement } from "../sessions/engineSession.ts";
+import type { Cell, EngineSession, OpenSession, Sink, Statement } from "../sessions/engineSession.ts";
 import { changesData, firstWord } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { endsOracleSession, oracleError, programError, programErrors, storedProgram } from "./oracleMessages.ts";
@@ -10,6 +10,14 @@ import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oracl
 /** The first rows arrive with the answer; after that, each request costs a round trip. */
 const firstRows = 200;
 const rowsAtOnce = 2000;
+/** The driver keeps all rows of a request in memory, and these types may contain files. */
+const longType = /^(?:n?clob|blob|long|xmltype|json)\b/i;
+const firstLongRows = 10;
+/** In characters and bytes. */
+const contentAtOnce = 16_000_000;
+
+const contentOf = (rows: readonly Cell[][]): number =>
+    rows.reduce((sum, row) => row.reduce((length, cell) => length + (cell?.length ?? 0), sum), 0);
 
 const writesNothing = new Set([...reservedWords, ...usualFunctions.oracle]);
 
@@ -34,8 +42,10 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
     async function giveRows(rows: OracleRows, sink: Sink): Promise<void> {
         const result = sink.result(rows.columns);
         let state: "complete" | "cut off" = "cut off";
+        const isLong = rows.columns.some(({ type }) => longType.test(type));
+        let count = isLong ? firstLongRows : firstRows;
         try {
-            for (let count = firstRows; ; count = rowsAtOnce) {
+            for (;;) {
                 if (isCancelled) {
                     isCutOff = true;
                     break;
@@ -50,6 +60,8 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
                     busy = result.add(row) ?? busy;
                 }
                 await busy;
+                const fitting = Math.ceil((contentAtOnce * given.length) / (contentOf(given) + 1));
+                count = Math.min(count * 10, isLong ? firstRows : rowsAtOnce, fitting);
             }
         } finally {
             result.end(state);
