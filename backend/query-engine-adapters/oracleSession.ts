@@ -10,8 +10,8 @@ import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oracl
 /** The first rows arrive with the answer; after that, each request costs a round trip. */
 const firstRows = 200;
 const rowsAtOnce = 2000;
-/** The driver keeps all rows of a request in memory, and these types may contain files. */
-const longType = /^(?:n?clob|blob|long|xmltype|json)\b/i;
+/** The driver keeps all rows of a request in memory, and these types may contain files. The catalog has many short texts of type LONG. */
+const longType = /^(?:n?clob|blob|long raw|xmltype|json)\b/i;
 const firstLongRows = 10;
 /** In characters and bytes. */
 const contentAtOnce = 16_000_000;
