@@ -5,6 +5,7 @@ import type { Lifeline } from "./lifeline.ts";
 import { onStatementEnd, type MssqlColumn, type MssqlConnection } from "./mssqlDriver.ts";
 import { mssqlMessage, type MssqlNotice } from "./mssqlMessages.ts";
 import { buildMssqlResultSetsFromRecordsets } from "./mssqlResultSets.ts";
+import { lineFinder } from "./places.ts";
 
 /** The parts of a session that a batch needs. */
 export interface MssqlBatchSession {
@@ -24,10 +25,11 @@ function addParameters(request: Request, parameters: (string | number | null)[])
 async function runBatch({ connection, lifeline, statements }: MssqlBatchSession, batch: Statement, sink: Sink): Promise<boolean> {
     const { text, parameters } = batch;
     const results = buildMssqlResultSetsFromRecordsets(sink);
+    const startOf = lineFinder(text);
     let hasFailed = false;
     const tell = (notice: MssqlNotice) => {
         hasFailed ||= notice.class > 10;
-        const message = mssqlMessage(notice, text);
+        const message = mssqlMessage(notice, text, startOf);
         if (message) {
             sink.message(message);
         }

@@ -1,6 +1,6 @@
 import type { Message, Place } from "../sessions/engineSession.ts";
 import { beforeFirstWord } from "./firstWord.ts";
-import { placeOfLine, placeOfWord, startOfLine } from "./places.ts";
+import { placeOfText, placeOfWord, type lineFinder } from "./places.ts";
 
 /** A message as the server sends it. */
 export interface MssqlNotice {
@@ -19,15 +19,17 @@ const unasked = new Set([5701, 5703]);
 /** Numbers from here on are defined by users. */
 const firstOwnNumber = 50_000;
 
+/** In UTF-16 units. A word in a later line of the statement is only searched for this far. */
+const longestStatement = 5000;
+
 /**
  * Returns the position of the word that the message names, if it is in that line or in the statement that begins there; otherwise that of
  * the line.
  */
-function placeIn(text: string, line: number, message: string): Place | undefined {
-    const from = startOfLine(text, line);
-    const to = startOfLine(text, line + 1);
+function placeIn(text: string, startOf: ReturnType<typeof lineFinder>, line: number, message: string): Place | undefined {
+    const [from, to] = [startOf(line), startOf(line + 1)];
     const named = /["']([^"']+)["']/.exec(message)?.[1]?.split(".").at(-1) ?? "";
-    return placeOfWord(text, named, from, to) ?? placeOfWord(text, named, from) ?? placeOfLine(text, line);
+    return placeOfWord(text, named, from, to) ?? placeOfWord(text, named, from, from + longestStatement) ?? placeOfText(text, from, to);
 }
 
 const definition = new RegExp(String.raw`${beforeFirstWord}(?:create|alter)\s+(?:or\s+alter\s+)?(?:proc|function|trigger|view)`, "i");
@@ -36,8 +38,8 @@ const definition = new RegExp(String.raw`${beforeFirstWord}(?:create|alter)\s+(?
 const defines = (text: string, procName: string): boolean =>
     definition.test(text) && text.toLowerCase().includes(procName.split(".").at(-1)!.toLowerCase());
 
-/** Returns undefined for messages that only repeat what the session shows anyway. */
-export function mssqlMessage(notice: MssqlNotice, text: string): Message | undefined {
+/** Returns undefined for messages that only repeat what the session shows anyway. `startOf` finds the lines of the batch's text. */
+export function mssqlMessage(notice: MssqlNotice, text: string, startOf: ReturnType<typeof lineFinder>): Message | undefined {
     const { number, message, procName, lineNumber } = notice;
     if (unasked.has(number)) {
         return undefined;
@@ -49,6 +51,6 @@ export function mssqlMessage(notice: MssqlNotice, text: string): Message | undef
     if (procName && !defines(text, procName)) {
         return { severity: "error", text: message, ...code, detail: `In ${procName}, line ${lineNumber}` };
     }
-    const place = placeIn(text, lineNumber, message);
+    const place = placeIn(text, startOf, lineNumber, message);
     return { severity: "error", text: message, ...code, ...(place && { place }) };
 }
