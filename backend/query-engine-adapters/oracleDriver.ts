@@ -15,6 +15,7 @@ import { hostOf, openServer } from "../network/openServer.ts";
 import { openStream } from "../network/openStream.ts";
 import { tlsOptions } from "../network/tlsOptions.ts";
 import type { Cell, ResultColumn, ValueKind } from "../sessions/engineSession.ts";
+import { beforeFirstWord } from "./firstWord.ts";
 import type { OracleAnswer, OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
 import {
     daysText,
@@ -303,6 +304,9 @@ function userOf({ connection: { user = "" } }: Target): { user: string; privileg
 
 const isUnknown = ({ code }: OracleFailure): boolean => code === "NJS-518" || code === "NJS-519";
 
+/** The driver would send a block that begins with a label as SQL. */
+const labelled = new RegExp(`${beforeFirstWord}<<`);
+
 export async function connectOracle(target: Target): Promise<{ port: OraclePort; stream: Duplex }> {
     forgetEnvironment();
     const signIn: SignIn = { target };
@@ -344,7 +348,8 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
         async execute(text, parameters = []): Promise<OracleAnswer> {
             // From a list, the driver takes the values in the order of the places in the text, whatever their numbers.
             const byNumber = Object.fromEntries(parameters.map((value, at) => [String(at + 1), value]));
-            const answer = await connection.execute<unknown[]>(text, parameters.length > 0 ? byNumber : [], {
+            const sent = labelled.test(text) ? `begin ${text}\nend;` : text;
+            const answer = await connection.execute<unknown[]>(sent, parameters.length > 0 ? byNumber : [], {
                 resultSet: true,
                 prefetchRows: firstRows,
                 fetchTypeHandler: fetchAs as never,

@@ -364,6 +364,8 @@ test("each parameter gets to the places with its number, in whatever order the t
         const { port } = await connectOracle({ connection, secrets: {} });
         await port.execute("select :2, :1, :2 from dual", ["a", "b"]);
         expect(sent.at(-1)).toBe("select b, a, b from dual");
+        await port.execute("-- first\n<<outer>> declare n number; begin null; end;");
+        expect(sent.at(-1), "the driver takes a label for SQL").toMatch(/^begin -- first\n<<outer>> declare [^]* end;\nend;$/);
     } finally {
         connecting.mockRestore();
     }
