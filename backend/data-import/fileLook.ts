@@ -80,7 +80,7 @@ export class FileLook implements RowTaker {
         const { width, shown, facts } = this;
         const { count, text, from, to, how, line } = row;
         if (isNoRow(row, width, this.keepsEmpty)) {
-            this.emptyLines += count > 1 && isRuled(row) ? 1 : 0;
+            this.emptyLines += isRuled(row) || (count > 1 && row.value(0) === null) ? 1 : 0;
             return;
         }
         this.rows++;
@@ -181,10 +181,10 @@ export class FileLook implements RowTaker {
     }
 }
 
-/** Whether no value has anything but dashes. Some programs write such a line below the names. */
-function isRuled({ count, text, from, to, how }: FileRow): boolean {
+/** Whether each value is a line of dashes, as some programs write them below the names. */
+function isRuled({ count, text, from, to }: FileRow): boolean {
     for (let column = 0; column < count; column++) {
-        if (from[column] === to[column] && how[column] !== written.nothing) {
+        if (to[column]! - from[column]! < 2) {
             return false;
         }
         for (let at = from[column]!; at < to[column]!; at++) {
@@ -205,6 +205,10 @@ export function isNoRow(row: FileRow, width: number | undefined, keepsEmpty = fa
     if (width === undefined) {
         return false;
     }
-    const isEmpty = width > 1 && (count === 1 ? how[0] === written.nothing : !keepsEmpty && isRuled(row));
+    const isEmpty =
+        width > 1
+        && (how[0] === written.nothing
+            ? count === 1 || (!keepsEmpty && how.subarray(0, count).every((each) => each === written.nothing))
+            : !keepsEmpty && isRuled(row));
     return isEmpty || (line === 1 && count <= 2 && row.value(0) === "sep=" && !row.value(1));
 }
