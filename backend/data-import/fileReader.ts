@@ -1,6 +1,6 @@
 import { DelimitedReader } from "./delimitedReader.ts";
 import { isNoRow } from "./fileLook.ts";
-import type { RowReader, RowTaker } from "./fileRow.ts";
+import { written, type RowReader, type RowTaker } from "./fileRow.ts";
 import { textPieces } from "./fileText.ts";
 import type { FileForm } from "./importTypes.ts";
 import { JsonReader } from "./jsonReader.ts";
@@ -13,14 +13,14 @@ const takeFrom = (from: number, take: RowTaker): RowTaker => ({
 });
 
 /** Adds an empty name to the line with the names. */
-function addName(unnamed: "first" | "last", width: number, take: RowTaker): RowTaker {
+function addName(width: number, take: RowTaker): RowTaker {
     let isFirst = true;
     return {
         row(row) {
             if (isFirst && !isNoRow(row, width)) {
                 isFirst = false;
                 if (row.count === width - 1) {
-                    row.addEmpty(unnamed);
+                    row.set(row.count++, 0, 0, written.nothing);
                 }
             }
             take.row(row);
@@ -33,8 +33,8 @@ export function createTextReader(form: Exclude<FileForm, { kind: "xlsx" }>, take
     if (form.kind === "json") {
         return new JsonReader(form.names, form.within, take);
     }
-    const { delimiter, width, hasSlashes, from, unnamed } = form;
-    const takeAll = unnamed === undefined ? take : addName(unnamed, width, take);
+    const { delimiter, width, hasSlashes, from, isUnnamed } = form;
+    const takeAll = isUnnamed ? addName(width, take) : take;
     return new DelimitedReader(delimiter, from === undefined ? takeAll : takeFrom(from, takeAll), width, hasSlashes);
 }
 

@@ -41,18 +41,6 @@ export class FileRow {
         this.how[column] = how;
     }
 
-    /** Adds an empty value at the beginning or at the end. */
-    addEmpty(place: "first" | "last"): void {
-        this.set(this.count, 0, 0, written.nothing);
-        if (place === "first") {
-            this.from.copyWithin(1, 0, this.count);
-            this.to.copyWithin(1, 0, this.count);
-            this.how.copyWithin(1, 0, this.count);
-            this.set(0, 0, 0, written.nothing);
-        }
-        this.count++;
-    }
-
     /** Returns the value as a text, or null if there is none. */
     value(column: number): string | null {
         if (column >= this.count) {

@@ -43,8 +43,8 @@ export type FileForm =
           from?: number;
           /** The number of lines above it that are left out. */
           notes?: number;
-          /** The column without a name if the line with the names has one value fewer than the others. */
-          unnamed?: "first" | "last";
+          /** Whether the last column has no name, so that the line with the names has one value fewer than the others. */
+          isUnnamed?: boolean;
           /** Whether lines such as ";;;" are rows. */
           keepsEmpty?: boolean;
       }

@@ -189,10 +189,10 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
         2,
     ],
     [
-        "one name fewer than columns, as in statistics",
+        "one name fewer than columns, which may be the first name, as in statistics",
         "size\tweight\tage\nMia\t1.5\t2.5\t30\nTom\t1.7\t2.8\t40\n",
-        [" text", "size decimal(10,2)", "weight decimal(10,2)", "age integer(32)"],
-        2,
+        [" text", " decimal(10,2)", " decimal(10,2)", " integer(32)"],
+        3,
     ],
     ["files joined together with their names", "id,name\n1,Mia\nid,name\n2,Tom\n", ["id integer(32)", "name text"], 3],
     ["a first row that comes again", "Mia,1\nMia,1\nTom,2.5\nMia,1\n", [" text", " decimal(10,2)"], 4],

@@ -99,21 +99,17 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         return form;
     }
     const below = known.keepsNotes ? undefined : namesBelowNotes(text, form, known);
-    return { ...form, ...(below ?? namesOfFewer(text, form, known)) };
+    return { ...form, ...(below ?? (isLastUnnamed(text, form, known) && { isUnnamed: true })) };
 }
 
 /** A line with fewer values is as often a note, such as "Account;12345". */
 const leastNames = 3;
 
 /**
- * Finds the column without a name if the first line has one value fewer than the others. In statistics, it is the first one. Logs often end
- * with a long text.
+ * Whether the last column has no name, as in the logs of Windows, which end with a long text. In statistics, the first column may have none
+ * instead, so this must be clear.
  */
-function namesOfFewer(
-    text: string,
-    form: Extract<FileForm, { kind: "delimited" }>,
-    known: FileKnown,
-): { unnamed: "first" | "last" } | undefined {
+function isLastUnnamed(text: string, form: Extract<FileForm, { kind: "delimited" }>, known: FileKnown): boolean {
     let names = 0;
     const take: RowTaker = {
         row(row) {
@@ -123,13 +119,13 @@ function namesOfFewer(
     };
     createTextReader(form, take).write(text);
     if (names < leastNames || names !== form.width - 1) {
-        return undefined;
+        return false;
     }
-    const look = createTextLook({ ...form, unnamed: "last" }, known);
+    const look = createTextLook({ ...form, isUnnamed: true }, known);
     look.write(text);
     const { hasNames, columns } = look.rows.result(known);
     const areTexts = columns.map(({ type }) => type.kind === "text");
-    return hasNames && areTexts.includes(false) ? { unnamed: areTexts[0] && areTexts.at(-1) ? "last" : "first" } : undefined;
+    return hasNames && areTexts.includes(false) && areTexts[0] === true && areTexts.at(-1) === true;
 }
 
 /** Finds the line with the names if other lines come before it. */
@@ -322,7 +318,7 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
         if (betterWidth !== undefined) {
             // A file that gains a column doesn't get another name.
             const gained = betterWidth === final.width + 1 && best.rows.result(known).hasNames;
-            best = await readAll({ ...final, width: betterWidth, from: undefined, notes: undefined, ...(gained && { unnamed: "last" }) });
+            best = await readAll({ ...final, width: betterWidth, from: undefined, notes: undefined, ...(gained && { isUnnamed: true }) });
         }
     }
     return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
