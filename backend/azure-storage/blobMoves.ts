@@ -29,13 +29,14 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
     }
     const problems: [wrong: (blob: Blob) => unknown, what: string][] = [
         [({ isSnapshot }) => isSnapshot, "has snapshots, which would be lost. Delete them first, or copy the item instead"],
-        [({ isLeased }) => isLeased, "is leased, so it can't be deleted after copying. End the lease first"],
-        [({ tier }) => tier === "Archive", "is in the archive and can't be copied. Move it to another tier first, which takes hours"],
+        [({ isLeased }) => isLeased, "is leased, which prevents the deletion after copying. End the lease first"],
+        [({ tier }) => tier === "Archive", "is in the archive, which can't be copied from. Choose another tier first, which takes hours"],
     ];
     for (const [isWrong, what] of problems) {
         const wrong = [...new Set(found.filter(isWrong).map(({ name }) => name))];
         if (wrong.length > 0) {
-            refuse(`${nameOf(from)} wasn't moved: ${what.replace(/^\w+/, (verb) => `${named(wrong)} ${verb}`)}.`);
+            const text = wrong.length === 1 ? what : what.replace(/^\w+/, (verb) => (verb === "is" ? "are" : "have"));
+            refuse(`${nameOf(from)} wasn't moved: ${named(wrong)} ${text}.`);
         }
     }
     return found.length > 0 ? found : refuse(`${from} no longer exists. Refresh the list.`);
