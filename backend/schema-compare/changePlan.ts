@@ -129,12 +129,13 @@ async function dropTable(engine: EngineId, { schema, name, options }: Table, ser
     return [`DROP TABLE ${path}`, rows === 0 ? {} : { loses }];
 }
 
-/** A setting that several statements need is written once, before all of them. */
+/** Several statements may need the same setting. It is changed once for all of them, and restored for whatever the session does next. */
 function withSettings(engine: EngineId, steps: readonly ChangeStep[]): ChangeStep[] {
-    const sql = "SET check_function_bodies = off";
-    const rest = steps.filter((step) => step.sql !== sql);
-    const makesRoutines = engine === "pgsql" && rest.some((step) => /^create or replace (?:function|procedure)/i.test(step.sql));
-    return makesRoutines ? [{ sql, does: "change", about: "", key: "" }, ...rest] : rest;
+    const setting = (sql: string): ChangeStep => ({ sql, does: "change", about: "", key: "" });
+    const off = "SET check_function_bodies = off";
+    const rest = steps.filter(({ sql }) => sql !== off);
+    const makesRoutines = engine === "pgsql" && rest.some(({ sql }) => /^create or replace (?:function|procedure)/i.test(sql));
+    return makesRoutines ? [setting(off), ...rest, setting("RESET check_function_bodies")] : rest;
 }
 
 /**
