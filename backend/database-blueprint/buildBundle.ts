@@ -30,7 +30,8 @@ export interface Bundle {
     unwritten: string[];
 }
 
-const gitRules = [...blueprintFolders, dataFolder].map((folder) => `/${folder}/*.sql -text\n`).join("");
+/** Keeps Git from changing line breaks within texts. In its patterns, a space would end the path. */
+const gitRules = [...blueprintFolders, dataFolder].map((folder) => `/${folder.replaceAll(" ", "?")}/*.sql -text\n`).join("");
 
 const asScript = (engine: EngineId, statements: readonly string[]): string => `${scriptText(engine, statements)}\n`;
 

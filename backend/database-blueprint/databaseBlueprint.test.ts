@@ -86,6 +86,7 @@ test("unchanged files aren't touched, and files of dropped objects are only remo
         "data/kept.sql",
         "tables/kept.sql",
     ]);
+    expect(readFileSync(join(path, ".gitattributes"), "utf8")).toMatch(/^(?:\S+ -text\n)+$/);
 });
 
 test.each(testedEngines.filter((engine) => engine !== "sqlite" && !(engine === "mysql" && onMysql)))(
