@@ -1,8 +1,9 @@
 import { useState, type ReactNode } from "react";
 import { startDatabase } from "../../backend/connections/savedConnection.ts";
-import type { SeenDatabase } from "../../backend/database-clone/requests.ts";
+import type { SeenDatabase, SeenTable } from "../../backend/database-clone/requests.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
+import { findOrphans, orphansText } from "../database-clone/clonePlan.ts";
 import { drawnEngines, tableKey } from "../database-clone/cloneState.ts";
 import { lookAt, useSeenDatabase } from "../database-clone/seenDatabases.ts";
 import { TableRows } from "../database-clone/TableRows.tsx";
@@ -131,6 +132,14 @@ function Tables({ state, setState, seen }: TabProps<BlueprintState> & { seen: Se
     );
 }
 
+/** Says which foreign key couldn't be created from the blueprint, because the rows that others refer to aren't part of it. */
+function orphansIn(tables: readonly SeenTable[], withRows: readonly string[]): string[] {
+    const taken = new Set(withRows);
+    const empty = tables.map(tableKey).filter((key) => !taken.has(key));
+    const orphans = findOrphans({ takes: Object.fromEntries(empty.map((key) => [key, "structure"])) }, tables);
+    return orphans ? [`${orphansText(orphans, tables)}. Without these rows, the foreign key can't be created.`] : [];
+}
+
 /** Shows a database before and after it is written as a blueprint. */
 export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNode {
     const { id, state } = props;
@@ -139,7 +148,7 @@ export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNod
     const source = useConnection(state.source?.connection) && state.source;
     const { database, failure } = useSeenDatabase(id, source);
     const writing = useWriting(id);
-    const missing = writing.written?.missing ?? database?.missing ?? [];
+    const missing = [...(writing.written?.missing ?? database?.missing ?? []), ...orphansIn(database?.tables ?? [], withRows)];
     return (
         <div className="clone-page">
             <BlueprintBar {...props} />

@@ -6,7 +6,9 @@ import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { copiesOf } from "./seenDatabases.ts";
 import { clonedEngines, labelsOf, tableKey, type CloneState } from "./cloneState.ts";
 
-export const takeOf = ({ takes }: CloneState, table: Pick<SeenTable, "schema" | "name">): Taken => takes[tableKey(table)] ?? "rows";
+type Takes = Pick<CloneState, "takes">;
+
+export const takeOf = ({ takes }: Takes, table: Pick<SeenTable, "schema" | "name">): Taken => takes[tableKey(table)] ?? "rows";
 
 /** "/data/shop.db" becomes "/data/shop copy.db", then "/data/shop copy 2.db". */
 const fileCopy = (path: string, number: number): string => path.replace(/(\.[^./\\]*)?$/, number === 1 ? " copy$1" : ` copy ${number}$1`);
@@ -49,7 +51,7 @@ export interface Orphans {
     target: SeenTable;
 }
 
-export function findOrphans(state: CloneState, tables: readonly SeenTable[]): Orphans | undefined {
+export function findOrphans(state: Takes, tables: readonly SeenTable[]): Orphans | undefined {
     const empty = new Map(tables.filter((table) => takeOf(state, table) === "structure").map((table) => [tableKey(table), table]));
     if (empty.size === 0) {
         return undefined;
@@ -63,7 +65,7 @@ export function findOrphans(state: CloneState, tables: readonly SeenTable[]): Or
     return undefined;
 }
 
-function orphansText({ table, target }: Orphans, tables: readonly SeenTable[]): string {
+export function orphansText({ table, target }: Orphans, tables: readonly SeenTable[]): string {
     const labelOf = labelsOf(tables);
     return `${labelOf(table)} refers to rows of ${labelOf(target)}, which stays empty`;
 }
