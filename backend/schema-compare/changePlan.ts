@@ -129,9 +129,10 @@ async function dropTable(engine: EngineId, { schema, name, options }: Table, ser
     return [`DROP TABLE ${path}`, rows === 0 ? {} : { loses }];
 }
 
+const setting = (sql: string): ChangeStep => ({ sql, does: "change", about: "", key: "" });
+
 /** Several statements may need the same setting. It is changed once for all of them, and restored for whatever the session does next. */
 function withSettings(engine: EngineId, steps: readonly ChangeStep[]): ChangeStep[] {
-    const setting = (sql: string): ChangeStep => ({ sql, does: "change", about: "", key: "" });
     const off = "SET check_function_bodies = off";
     const rest = steps.filter(({ sql }) => sql !== off);
     const makesRoutines = engine === "pgsql" && rest.some(({ sql }) => /^create or replace (?:function|procedure)/i.test(sql));
