@@ -332,6 +332,7 @@ function shown(transfer: Listed): Transfer {
         kind: manifest.order.kind,
         title: manifest.title,
         target: manifest.target,
+        ...(manifest.order.kind === "delete" && { deletesFrom: manifest.order.from }),
         state,
         files: {
             all: files.reduce((sum, { items }) => sum + items, 0),

@@ -94,6 +94,8 @@ export interface Transfer {
     title: string;
     /** The target: a local folder, or a container and a folder. */
     target: string;
+    /** The place where it deletes items. */
+    deletesFrom?: StorageHolder;
     state: TransferState;
     files: Record<"all" | "done" | "failed" | "skipped" | "there", number>;
     /** For a table, the number of entities. */

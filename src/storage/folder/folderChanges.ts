@@ -148,10 +148,12 @@ async function moveAll(holder: StorageHolder, moves: readonly Move[], files: num
 }
 
 /** What is deleted later wouldn't be restored. */
-const isDeleting = ({ name }: StorageHolder): boolean =>
+const isDeleting = (holder: StorageHolder): boolean =>
     useTransfers
         .getState()
-        .transfers.some(({ kind, state, target }) => kind === "delete" && target === name && (state === "counting" || state === "running"));
+        .transfers.some(
+            ({ deletesFrom, state }) => deletesFrom && isSameHolder(deletesFrom, holder) && (state === "counting" || state === "running"),
+        );
 
 /** Returns the paths of all deleted files in some folders. */
 async function deletedIn(holder: StorageHolder, folders: readonly StorageItem[]): Promise<string[]> {
