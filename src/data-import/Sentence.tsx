@@ -95,6 +95,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                 [
                     seen!.isGarbled
                         && "Some characters can't be read and will be imported as \uFFFD. Another encoding may be the right one.",
+                    state.table !== undefined && leftOut > 0 && `${counted(leftOut, "column")} of the file won't be imported.`,
                     ...priced.map(({ column, guess }) => `${column!.name} gets the numbers without ${guess.currency}.`),
                     last && `Last import of this file: ${counted(last.rows)} into ${last.table}, ${shownSecond(last.at)}.`,
                 ]
@@ -104,14 +105,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
     return (
         <h1 className="sentence">
             {what}
-            <small className="muted">
-                {more
-                    || (state.table === undefined
-                        ? allGuessed
-                        : leftOut > 0
-                          ? `${counted(leftOut, "column")} of the file won't be imported.`
-                          : allMatched)}
-            </small>
+            <small className="muted">{more || (state.table === undefined ? allGuessed : allMatched)}</small>
         </h1>
     );
 }
