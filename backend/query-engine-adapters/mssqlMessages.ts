@@ -14,8 +14,8 @@ export interface MssqlNotice {
     lineNumber: number;
 }
 
-/** The messages about a changed database or language. The session shows its database anyway. */
-const unasked = new Set([5701, 5703]);
+/** A changed database or language, and after each error, that its statement has been terminated. */
+const unasked = new Set([5701, 5703, 3621]);
 /** Numbers from here on are defined by users. */
 const firstOwnNumber = 50_000;
 
