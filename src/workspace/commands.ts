@@ -304,7 +304,8 @@ function replaceMenu(event: MouseEvent): void {
     event.preventDefault();
     const selection = getSelection()!;
     const text = selection.toString();
-    if (text !== "" && selection.containsNode(target, true)) {
+    // No menu can be used behind an open dialog.
+    if (text !== "" && selection.containsNode(target, true) && !target.closest('[role="dialog"], [role="alertdialog"]')) {
         const { clientX, clientY } = event;
         openMenu({ clientX, clientY, currentTarget: target, preventDefault: () => {} }, [
             { label: "Copy", icon: "copy", keys: shownKeys("Ctrl+C"), run: () => void navigator.clipboard.writeText(text) },
