@@ -159,6 +159,8 @@ test.each<[EngineId, string, [string, string?][]]>([
         "create package body p is procedure q is begin if a then b; x\nend if; end;\nprocedure r is v number; begin null; end; end;",
         [["end"]],
     ],
+    ["oracle", "CERATE PACKAGE p AS\n c CONSTANT number := 1;\n e EXCEPTION;\nend;\n/\nselect );", [["CERATE"], [")"]]],
+    ["oracle", "select 1 from dual;\nbegin\ncreate table t (a number);\ncreate table u (a number);\nselect 2 from dual;", [["begin"]]],
     ["mssql", "BEGIN\n SELECT a FORM t WHERE b = 1 AND c = 2\nEND", [["FORM"]]],
     ["mssql", ":setvar db Shop\nUSE [$(db)];\n:r a.sql\nSELECT $(x)\nGO 5\nSELECT );", [[")"]]],
 ])("in %s %j has just these marks", async (dialect, text, expected) => {

@@ -22,6 +22,11 @@ interface KnownStatement<Facts> {
 
 /** No statement in a script starts like this, but many in routines do. */
 const onlyWithin = /^(?:constructor|else|elseif|elsif|end|exception|function|map|member|overriding|procedure|static|when)\b/i;
+/** The first mistake of a routine that was cut at its semicolons: `CRAETE PROCEDURE p IS a NUMBER; BEGIN …`. */
+const hidesRoutine = /expected '(?:CREATE|FUNCTION|PACKAGE|PROCEDURE|TRIGGER)'\.$/;
+/** In SQL*Plus, it ends a routine. */
+const slashLine = /^[^\S\n]*\/[^\S\n]*$/m;
+const cutShort = /^Unexpected end|never closed/;
 /** Routines hardly ever contain these. */
 const beginsScript = /^(?:alter|comment|create|drop|grant|revoke|truncate|use)\b/i;
 
@@ -121,18 +126,34 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
         return mark ? [{ start, errors: [{ message: `This ${rest.slice(mark.start, mark.end)} is never closed.`, ...mark }] }] : [];
     }
 
+    /** Returns the errors of a statement. If a block or bracket is open, the next CREATE and everything behind it isn't reported. */
+    private errorsOf(known: KnownStatement<Facts>): Mistake[] {
+        const { errors } = this.factsOf(known);
+        if (this.engine === "mssql" || !errors.some(({ message }) => cutShort.test(message))) {
+            return errors;
+        }
+        const sorted = errors.toSorted((one, other) => one.start - other.start);
+        const next = sorted.findIndex(({ start }) => beginsScript.test(known.written.slice(start, start + 20)));
+        return next < 0 ? sorted : sorted.slice(0, Math.max(next, 1));
+    }
+
     /** Returns the results of all statements. If a mistake cuts a routine short, the rest of it isn't reported. */
     private partsWithoutLeftOvers(statements: readonly KnownStatement<Facts>[]): (Facts & { start: number })[] {
         const parts: (Facts & { start: number })[] = [];
         let isBroken = false;
         let isLeftOver = false;
-        for (const known of statements) {
-            isLeftOver = isBroken && (onlyWithin.test(known.written) || (isLeftOver && !beginsScript.test(known.written)));
+        for (const [index, known] of statements.entries()) {
+            const before = statements[index - 1]?.statement.end ?? 0;
+            isBroken &&= !slashLine.test(this.text.slice(before, known.statement.start));
             const last = parts.at(-1);
+            const isInRoutine: boolean =
+                isLeftOver
+                || (hidesRoutine.test(last?.errors[0]?.message ?? "") && last!.errors.some(({ message }) => cutShort.test(message)));
+            isLeftOver = isBroken && (onlyWithin.test(known.written) || (isInRoutine && !beginsScript.test(known.written)));
             if (isLeftOver && last && last.errors.length > 1) {
-                last.errors = last.errors.filter(({ message }) => !/^Unexpected end|never closed/.test(message));
+                last.errors = last.errors.filter(({ message }) => !cutShort.test(message));
             } else if (!isLeftOver) {
-                parts.push({ start: known.statement.start, ...this.factsOf(known) });
+                parts.push({ start: known.statement.start, ...this.factsOf(known), errors: this.errorsOf(known) });
             }
             isBroken = !known.statement.endedBy && (isLeftOver || parts.at(-1)!.errors.length > 0);
         }
