@@ -160,8 +160,8 @@ export interface TableExplorerRequests {
     values: (tab: string, place: TablePlace, keys: (string | null)[][], column: number) => Lasting<never, (string | Uint8Array | null)[]>;
     /** Returns the SRIDs that the database declares for spatial columns. */
     srids: (tab: string, place: TablePlace) => Lasting<never, [column: string, srid: number][]>;
-    /** Returns the query for all rows, for a session that exports them. */
-    wholeQuery: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, Statement>;
+    /** Returns the statements that read all rows in a session of their own. */
+    wholeQuery: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, Statement[]>;
     /** Returns the labels of the rows that a foreign key's values refer to. */
     labels: (tab: string, place: TablePlace, reference: number, values: string[]) => Lasting<never, [value: string, label: string][]>;
     /** Searches for rows that a foreign key could refer to, by a part of their label or key. */

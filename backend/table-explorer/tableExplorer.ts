@@ -102,7 +102,12 @@ export function createTableExplorer(surroundings: Surroundings): Handlers<TableE
             },
         },
         wholeQuery: {
-            lasting: async ({ signal }, tab, place, query) => new TableQueries(await tables.find(tab, place, signal)).all(query),
+            async lasting({ signal }, tab, place, query) {
+                const table = await tables.find(tab, place, signal);
+                // With other settings, the same filter may find other rows.
+                const { reads } = explorerProviders[table.engine];
+                return [...(reads ? [{ text: reads }] : []), new TableQueries(table).all(query)];
+            },
         },
         labels: {
             lasting: ({ signal }, tab, place, reference, values) =>

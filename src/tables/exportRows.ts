@@ -12,10 +12,12 @@ export async function withAllRows(tab: string, model: TableModel, write: (entry:
     const stopped = new AbortController();
     const shown = tellWork(`Reading all rows of ${place.name}`, () => stopped.abort(new Cancelled()));
     try {
-        const statement = await tableRequests.wholeQuery(tab, place, model.queryOf());
-        const { entries } = await executeQueryV2(statement, { ...place, id, signal: stopped.signal });
+        let result: ResultEntry | undefined;
+        for (const statement of await tableRequests.wholeQuery(tab, place, model.queryOf())) {
+            const { entries } = await executeQueryV2(statement, { ...place, id, signal: stopped.signal });
+            result = entries.find((entry) => entry.kind === "result");
+        }
         shown.end();
-        const result = entries.find((entry) => entry.kind === "result");
         if (result) {
             await write(result);
         }
