@@ -5,6 +5,7 @@ import type { Target } from "../connections/savedConnection.ts";
 import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
+import { triggerNumbers } from "../ddl/triggerNumbers.ts";
 import { readTables } from "../metaInfo/tableReader.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
@@ -189,6 +190,13 @@ export default job(
             ask,
             tables.map(({ table }) => table),
         );
+        for (const table of engine === "oracle" ? definitions.filter((found) => found !== undefined) : []) {
+            const expressions = await triggerNumbers(ask, table.schema, table.name);
+            for (const column of table.columns) {
+                const expression = expressions.get(column.name);
+                column.value = expression === undefined ? column.value : { from: "default", expression };
+            }
+        }
         const ownRowsOf = await onlyOwnRows(engine, ask);
         const known = tables.map(({ table }, at) => ({ table: definitions[at], only: ownRowsOf(table) }));
         const followersOf = await followingRows(engine, ask);

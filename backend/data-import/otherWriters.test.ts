@@ -165,7 +165,7 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
         async execute(text) {
             statements.push(text);
             const rows = text.includes("data_default")
-                ? [["ID", "NUMBER", '"HR"."ISEQ$$_7".nextval']]
+                ? [["ID", '"HR"."ISEQ$$_7".nextval']]
                 : text.includes("all_tab_cols")
                   ? [["TWICE"]]
                   : [];

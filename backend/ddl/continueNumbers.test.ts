@@ -3,6 +3,7 @@ import { onMysql } from "../../tools/databaseServers.ts";
 import { openTestDatabases } from "../../tools/testDatabases.ts";
 import { openSchemaFetcher } from "../database-clone/schemaFetcher.ts";
 import { continueNumbers, sequenceOf } from "./continueNumbers.ts";
+import { triggerNumbers } from "./triggerNumbers.ts";
 
 const databases = await openTestDatabases();
 afterAll(() => databases.end());
@@ -50,3 +51,13 @@ test.each(both.filter((engine) => databases.engines.includes(engine)).flatMap((e
         });
     },
 );
+
+test.each([
+    ["begin select emp_seq.nextval into :new.id from dual; end;", "ID", `'"HR"."EMP_SEQ"'`],
+    ['BEGIN IF :NEW."Id" IS NULL THEN :NEW."Id" := app."Seq".NEXTVAL; END IF; END;', "Id", `'"APP"."Seq"'`],
+    ["begin :new.id := nvl(:new.id, emp_seq.nextval); end;", "ID", `'"HR"."EMP_SEQ"'`],
+])("Oracle: the sequence in the trigger %j is found", async (body, name, sequence) => {
+    const [[column, expression] = []] = await triggerNumbers(async () => [["HR", body]], "HR", "EMP");
+    expect(column).toBe(name);
+    expect(sequenceOf("oracle", "HR.EMP", { name, type: "NUMBER", value: { from: "default", expression: expression! } })).toBe(sequence);
+});

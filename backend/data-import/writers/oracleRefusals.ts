@@ -3,7 +3,7 @@ import type { Refusal } from "./rowWriter.ts";
 
 const numberOf = ({ code = "" }: OracleFailure): number => Number(/^ORA-(\d+)/.exec(code)?.[1]);
 
-const rowsFaults = new Set([1, 1400, 1401, 1426, 1438, 1722, 2290, 2291, 6502, 12899, 31011, 31061, 40441]);
+const rowsFaults = new Set([1, 1400, 1401, 1426, 1438, 1722, 2290, 2291, 6502, 12899, 14400, 31011, 31061, 40441]);
 
 /** Errors about values, keys and checks, and errors raised by triggers. No other error is caused by a row. */
 export function isRowsFault(failure: OracleFailure): boolean {

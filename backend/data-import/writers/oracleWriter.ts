@@ -1,6 +1,7 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { oracleCodes } from "../../../language/sqlTexts.ts";
 import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
+import { triggerNumbers } from "../../ddl/triggerNumbers.ts";
 import type { OracleValue } from "../../query-engine-adapters/oraclePort.ts";
 import { openOracleSession, type OracleSession } from "../../query-engine-adapters/oracleSession.ts";
 import { openSession } from "../../sessions/openEngineSession.ts";
@@ -15,7 +16,7 @@ const computedColumns = `
     WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND c.virtual_column = 'YES'`;
 
 const defaults = `
-    SELECT c.column_name, c.data_type, c.data_default FROM all_tab_cols c
+    SELECT c.column_name, c.data_default FROM all_tab_cols c
     WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND c.virtual_column = 'NO' AND c.default_length > 0`;
 
 const ownKeys = `
@@ -119,10 +120,15 @@ export const makeOracleWriter =
         async function finish(): Promise<string[]> {
             const notes: string[] = [];
             const rows = await ask({ text: defaults, parameters: [target.schema, target.table] });
-            for (const [name = "", type = "", expression = ""] of rows.map((row) => row.map(String))) {
-                const sequence = sequenceOf("oracle", path, { name, type, value: { from: "default", expression } });
-                const isGiven = given.some((column) => column.name === name);
-                for (const text of isGiven && sequence ? continueNumbers("oracle", sequence, path, nameInSql("oracle", name)) : []) {
+            const expressions = new Map([
+                ...rows.map(([name, expression]) => [String(name), String(expression)] as const),
+                ...(await triggerNumbers(ask, target.schema, target.table)),
+            ]);
+            for (const { name, at } of given) {
+                const value = { from: "default", expression: expressions.get(name) ?? "" } as const;
+                const sequence =
+                    columns[at]!.type.kind === "text" ? undefined : sequenceOf("oracle", path, { name, type: "NUMBER", value });
+                for (const text of sequence ? continueNumbers("oracle", sequence, path, nameInSql("oracle", name)) : []) {
                     await ask({ text }).catch((error: Error) =>
                         notes.push(`${name} doesn't continue from the imported rows: ${error.message}.`),
                     );
