@@ -2,6 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import { isKey, type TableDdl, type TableName } from "../ddl/tableDdl.ts";
 import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
+import type { Statement } from "../sessions/engineSession.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
 import { droppedColumnLoss, missingValues, rewriteCost, fillsItself } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
@@ -128,4 +129,24 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
         add(words.commentColumn(column.name, comment, column.comment), "change", column.was ?? column.name);
     }
     return steps;
+}
+
+/**
+ * Says which keys can't be dropped because other tables refer to them. `referring` finds the name of such a table and of its foreign key, by
+ * the name of the key.
+ */
+export async function markNeededKeys(
+    steps: readonly DesignStep[],
+    { indexes }: TableChanges,
+    { ask, isOnlyTable }: PlanServer,
+    referring: (key: string) => Statement,
+): Promise<void> {
+    // A comparison of structures moves the foreign keys of other tables itself.
+    for (const key of isOnlyTable ? [] : indexes.dropped.filter(isKey)) {
+        const [[table, foreignKey] = []] = await ask(referring(key.name));
+        const step = steps.find(({ does, about }) => does === "drop" && about === key.name);
+        if (step && foreignKey !== undefined) {
+            step.fails = `${String(table)} refers to this key. Drop its foreign key ${String(foreignKey)} first, and create it again afterwards, with columns of the same type.`;
+        }
+    }
 }

@@ -95,7 +95,7 @@ const server: PlanServer = {
             ? [["tuned", "Limit"]]
             : text.includes("default_constraints")
               ? [["DF__Fax__1"]]
-              : parameters?.[1] === "UQ_Phone"
+              : /^uq_phone$/i.test(String(parameters?.[1]))
                 ? [["Calls", "FK_Calls"]]
                 : [],
     async count(query) {
@@ -266,11 +266,13 @@ const cases: Case[] = [
     ],
     [
         "oracle",
-        (_, of) => {
+        (design, of) => {
             of("PHONE").type = "CLOB";
             of("PRICE_GROUP").type = "NUMBER(5,2)";
+            design.indexes.splice(1, 1);
         },
         `
+            ALTER TABLE SHOP.CUSTOMER DROP CONSTRAINT UQ_PHONE -- fails: Calls refers to this key. Drop its foreign key FK_Calls first, and create it again afterwards, with columns of the same type.
             ALTER TABLE SHOP.CUSTOMER MODIFY (PHONE CLOB) -- fails: Oracle can't change PHONE from VARCHAR2(40 CHAR) to CLOB. Add a new column, copy the values with UPDATE, and drop the old one.
             ALTER TABLE SHOP.CUSTOMER MODIFY (PRICE_GROUP NUMBER(5,2))`,
     ],

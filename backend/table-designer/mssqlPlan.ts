@@ -6,7 +6,7 @@ import { addConstraintText, descriptionText, mssqlTableDdl, switchedOff } from "
 import { isKey, optionText } from "../ddl/tableDdl.ts";
 import { grouped } from "../metaInfo/foundObjects.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
-import { alterSteps } from "./alterSteps.ts";
+import { alterSteps, markNeededKeys } from "./alterSteps.ts";
 import { mentions } from "./columnsInSql.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues, rewriteCost } from "./planSentences.ts";
@@ -214,14 +214,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
         },
         server,
     );
-    // A comparison of structures moves the foreign keys of other tables itself.
-    for (const key of server.isOnlyTable ? [] : changes.indexes.dropped.filter(isKey)) {
-        const [[table, foreignKey] = []] = await ask({ text: referringKeys, parameters: [old, key.name] });
-        const step = steps.find(({ does, about }) => does === "drop" && about === key.name);
-        if (step && foreignKey !== undefined) {
-            step.fails = `${String(table)} refers to this key. Drop its foreign key ${String(foreignKey)} first, and create it again afterwards, with columns of the same type.`;
-        }
-    }
+    await markNeededKeys(steps, changes, server, (key) => ({ text: referringKeys, parameters: [old, key] }));
     const { first, last } = await aroundStatistics();
     return [...first, ...steps, ...last];
 }

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl.ts";
 import { enclosed, isKey } from "../ddl/tableDdl.ts";
-import { alterSteps } from "./alterSteps.ts";
+import { alterSteps, markNeededKeys } from "./alterSteps.ts";
 import { mentions } from "./columnsInSql.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues } from "./planSentences.ts";
@@ -18,6 +18,10 @@ const mustBeRecreated = ({ before, after }: ColumnChange): boolean =>
 
 /** Types that no existing column can change to or from, except from LONG. */
 const isLarge = (type: string): boolean => /^(?:n?clob|blob|bfile|json|xmltype)\b|\./i.test(type);
+
+/** The foreign keys of other tables that refer to a key. */
+const referringKeys = `select c.table_name, c.constraint_name from all_constraints c where c.constraint_type = 'R'
+    and c.r_owner = :1 and c.r_constraint_name = :2 and (c.owner <> :1 or c.table_name <> :3)`;
 
 function valueWords({ before, after }: ColumnChange): string {
     const { value } = after;
@@ -40,7 +44,7 @@ function valueWords({ before, after }: ColumnChange): string {
     }
 }
 
-export function oraclePlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
+export async function oraclePlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
     const retyped = found.keptColumns.filter((change) => change.before.type !== change.after.type).map((change) => change.after.name);
     const changes = withColumnsMadeAnew(
         found,
@@ -88,7 +92,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
         return steps;
     }
 
-    return alterSteps(
+    const steps = await alterSteps(
         "oracle",
         changes,
         {
@@ -127,4 +131,6 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
         },
         server,
     );
+    await markNeededKeys(steps, changes, server, (key) => ({ text: referringKeys, parameters: [before.schema, key, before.name] }));
+    return steps;
 }
