@@ -69,6 +69,9 @@ const tables: Record<"mssql" | "oracle", Table> = {
             index("PK_CUSTOMER", "primary key", ["ID"]),
             index("UQ_PHONE", "unique key", ["PHONE"]),
             index("IX_GROUP", "index", ["PRICE_GROUP"], { options: { invisible: "" } }),
+            index("IX_SECRET", "index", [], {
+                parts: [{ column: 'UPPER("SECRET")', isExpression: true, descending: false, options: noOptions }],
+            }),
         ],
         foreignKeys: [
             {
@@ -269,12 +272,16 @@ const cases: Case[] = [
         (design, of) => {
             of("PHONE").type = "CLOB";
             of("PRICE_GROUP").type = "NUMBER(5,2)";
+            of("SECRET").type = "VARCHAR2(90 CHAR)";
             design.indexes.splice(1, 1);
         },
         `
             ALTER TABLE SHOP.CUSTOMER DROP CONSTRAINT UQ_PHONE -- fails: Calls refers to this key. Drop its foreign key FK_Calls first, and create it again afterwards, with columns of the same type.
+            DROP INDEX SHOP.IX_SECRET
             ALTER TABLE SHOP.CUSTOMER MODIFY (PHONE CLOB) -- fails: Oracle can't change PHONE from VARCHAR2(40 CHAR) to CLOB. Add a new column, copy the values with UPDATE, and drop the old one.
-            ALTER TABLE SHOP.CUSTOMER MODIFY (PRICE_GROUP NUMBER(5,2))`,
+            ALTER TABLE SHOP.CUSTOMER MODIFY (PRICE_GROUP NUMBER(5,2))
+            ALTER TABLE SHOP.CUSTOMER MODIFY (SECRET VARCHAR2(90 CHAR))
+            CREATE INDEX SHOP.IX_SECRET ON SHOP.CUSTOMER (UPPER("SECRET"))`,
     ],
 ];
 

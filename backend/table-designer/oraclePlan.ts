@@ -2,12 +2,20 @@ import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl.ts";
 import { enclosed, isKey } from "../ddl/tableDdl.ts";
+import type { Check, ForeignKey, Index } from "../metaInfo/schemaModel.ts";
 import { alterSteps, markNeededKeys } from "./alterSteps.ts";
 import { mentions } from "./columnsInSql.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { computedFromDropped, computesFrom, withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import {
+    computedFromDropped,
+    computesFrom,
+    withColumnsMadeAnew,
+    withPartsMadeAnew,
+    type ColumnChange,
+    type TableChanges,
+} from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("oracle", text);
@@ -15,6 +23,10 @@ const name = (text: string): string => nameInSql("oracle", text);
 /** A virtual column can't become an ordinary one, nor the other way round. */
 const mustBeRecreated = ({ before, after }: ColumnChange): boolean =>
     (before.value.from === "expression") !== (after.value.from === "expression");
+
+/** Whether the server refuses to change the type of a column because of this index. A descending column is an expression, too. */
+const isOnExpression = (part: Index | ForeignKey | Check): boolean =>
+    "role" in part && !isKey(part) && part.parts.some(({ isExpression, descending }) => isExpression || descending);
 
 /** Types that no existing column can change to or from, except from LONG. */
 const isLarge = (type: string): boolean => /^(?:n?clob|blob|bfile|json|xmltype)\b|\./i.test(type);
@@ -47,7 +59,7 @@ function valueWords({ before, after }: ColumnChange): string {
 export async function oraclePlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
     const retyped = found.keptColumns.filter((change) => change.before.type !== change.after.type).map((change) => change.after.name);
     const changes = withColumnsMadeAnew(
-        found,
+        withPartsMadeAnew(found, retyped, isOnExpression),
         (change) => mustBeRecreated(change) || computedFromDropped(found, change) || computesFrom("oracle", change, retyped),
     );
     const { before, after } = changes;

@@ -291,14 +291,20 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
     };
 }
 
-/** Drops and recreates everything that uses one of the columns, given by their new names. */
-export function withPartsMadeAnew(changes: TableChanges, names: readonly string[]): TableChanges {
-    const again = <Part extends object>(
+/** Drops and recreates everything that uses one of the columns, given by their new names, or only the parts that are `inTheWay`. */
+export function withPartsMadeAnew(
+    changes: TableChanges,
+    names: readonly string[],
+    inTheWay: (part: Index | ForeignKey | Check) => boolean = () => true,
+): TableChanges {
+    const again = <Part extends Index | ForeignKey | Check>(
         parts: PartChanges<Part>,
         all: readonly Part[],
         uses: (engine: EngineId, part: Part, column: string) => boolean,
     ) => {
-        const kept = all.filter((part) => !parts.added.includes(part) && names.some((name) => uses(changes.engine, part, name)));
+        const kept = all.filter(
+            (part) => !parts.added.includes(part) && inTheWay(part) && names.some((name) => uses(changes.engine, part, name)),
+        );
         const renamed = parts.renamed.filter(({ part }) => !kept.includes(part));
         const old = (part: Part): Part => {
             const rename = parts.renamed.find((entry) => entry.part === part);

@@ -154,8 +154,9 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
         );
         return { condition: `${kept} <> ${own}`, isRefused: false };
     }
-    const isFromText = textTypes.test(from);
-    if (textTypes.test(to) && (isFromText || engine !== "oracle") && !(engine === "mssql" && writtenShort.test(from))) {
+    // Oracle only converts texts, and not between its two character sets.
+    const isConverted = engine !== "oracle" || (textTypes.test(from) && /^n/i.test(from) === /^n/i.test(to));
+    if (textTypes.test(to) && isConverted && !(engine === "mssql" && writtenShort.test(from))) {
         const [length = /^(?:n?char|character)$/i.test(to) ? 1 : undefined] = sizeOf(to).sizes;
         return length === undefined ? "all fit" : { condition: isLonger[engine]!(column, length), isRefused: true };
     }
