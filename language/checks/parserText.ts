@@ -95,7 +95,10 @@ const knownTSql = (text: string): string =>
         .replace(currency, "$")
         .replaceAll("||=", " +=");
 
-const readable: Partial<Record<EngineId, (text: string) => string>> = { oracle: listenedTo, mssql: knownTSql };
+/** In the scripts of PostgreSQL's extensions, `@extschema@` is the schema that the extension is created in. */
+const withSchemas = (text: string): string => text.replaceAll(/@extschema(?::\w+)?@/g, (name) => "x".padEnd(name.length, "_"));
+
+const readable: Partial<Record<EngineId, (text: string) => string>> = { oracle: listenedTo, mssql: knownTSql, pgsql: withSchemas };
 
 export function parserText(script: string, engine: EngineId, statement: Statement, closing: string): ParserText {
     const parts = consoleParts(script, engine, statement);

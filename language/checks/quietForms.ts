@@ -344,10 +344,6 @@ export const quietForms: Record<DialectId, string> = {
 
         CREATE * FUNCTION|PROCEDURE * » BEGIN|RETURN *
         CREATE OR REPLACE » CONSTRAINT|TRIGGER *
-        CREATE OPERATOR » << *
-        CREATE OPERATOR » >> *
-        CREATE OPERATOR » < < *
-        CREATE OPERATOR » > > *
         CREATE STATISTICS » ON *
         CREATE STATISTICS IF NOT EXISTS » ON *
         CREATE|ALTER TABLE * » COMPRESSION|STORAGE x *
@@ -378,10 +374,8 @@ export const quietForms: Record<DialectId, string> = {
         VACUUM * » ONLY *
         CREATE|ALTER TABLE * PERIOD » x *
         ALTER|CREATE|DROP|TRUNCATE * x » : x *
-        CREATE OPERATOR * » << *
-        CREATE OPERATOR * » >> *
-        CREATE OPERATOR * » < < *
-        CREATE OPERATOR * » > > *
+        * OPERATOR|WITH * » < < *
+        * OPERATOR|WITH * » > > *
         * UESCAPE » *
         * +|- » +|- *
         ALTER TABLE * ADD » NOT NULL *

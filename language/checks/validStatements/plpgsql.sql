@@ -78,3 +78,7 @@ ALTER TABLE t ADD NOT NULL a;
 ALTER TABLE t ADD CONSTRAINT c CHECK (a > 0) ENFORCED;
 GRANT SELECT ON t TO SESSION_USER, CURRENT_ROLE;
 create table t (a int, b int, not null a, constraint c not null b);
+drop operator if exists << (box, box);
+comment on operator >> (box, box) is 'x';
+alter table t add exclude using gist (a with <<);
+select @extschema@.f(a) from @extschema@.t;
