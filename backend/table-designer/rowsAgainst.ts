@@ -60,8 +60,9 @@ export async function rowsAgainst(
             return {};
         }
         const names = columns.map(name);
-        // SQL Server treats NULLs as equal.
-        const filled = engine === "mssql" ? "" : ` WHERE ${names.map((column) => `${column} IS NOT NULL`).join(" AND ")}`;
+        // SQL Server treats NULLs as equal, and Oracle also does so if another column has a value.
+        const areFilled = names.map((column) => `${column} IS NOT NULL`).join(engine === "oracle" ? " OR " : " AND ");
+        const filled = engine === "mssql" ? "" : ` WHERE ${areFilled}`;
         const groups = `SELECT 1 AS n FROM ${path}${filled} GROUP BY ${names.join(", ")} HAVING COUNT(*) > 1`;
         const twice = await countOrNothing(count, `SELECT COUNT(*) FROM (${groups}) ${engine === "oracle" ? "" : "AS "}d`);
         const what = columns.join(" and ");
