@@ -99,7 +99,11 @@ const failure = (code: string, message: string, offset = 0): OracleFailure =>
     Object.assign(new Error(`${code}: ${message}`), { code, offset });
 
 /** Creates a session with the given answers of the server. */
-function sessionOf(answers: (text: string, parameters?: unknown[]) => Partial<OracleAnswer>, port: Partial<OraclePort> = {}) {
+function sessionOf(
+    answers: (text: string, parameters?: unknown[]) => Partial<OracleAnswer>,
+    port: Partial<OraclePort> = {},
+    onLost = (why: string): void => expect.fail(why),
+) {
     return createOracleSession(
         {
             version: "19.21.0.0.0",
@@ -114,9 +118,21 @@ function sessionOf(answers: (text: string, parameters?: unknown[]) => Partial<Or
             close: async () => {},
             ...port,
         },
-        new Lifeline((why) => expect.fail(why)),
+        new Lifeline(onLost),
     );
 }
+
+test("a session that the server ended while it was idle says why", async () => {
+    const ended = failure("NJS-500", "connection to the Oracle Database was broken\nORA-02396: exceeded maximum idle time");
+    const lost: string[] = [];
+    const session = sessionOf(
+        () => ({}),
+        { ping: () => Promise.reject(ended) },
+        (why) => lost.push(why),
+    );
+    await expect(session.ping()).rejects.toBe(ended);
+    expect(lost).toEqual(["The server ended the session: exceeded maximum idle time."]);
+});
 
 test("a session starts in the chosen schema, and says so if there is none of that name", async () => {
     const target = { connection: { id: "a", engine: "oracle", name: "A", user: "hr", database: "SHOP" }, secrets: {} } as const;

@@ -114,15 +114,20 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
         }
     }
 
+    /** The server's reason says more than the closed connection. */
+    function noticeEnd(failure: OracleFailure): void {
+        if (endsOracleSession(failure)) {
+            lifeline.lose(`The server ended the session: ${oracleError(failure, "").text}.`);
+        }
+    }
+
     async function run(statement: Statement, sink: Sink): Promise<boolean> {
         let failure: OracleFailure | undefined;
         try {
             await execute(statement, sink);
         } catch (error) {
             failure = error as OracleFailure;
-            if (endsOracleSession(failure)) {
-                lifeline.lose(`The server ended the session: ${oracleError(failure, "").text}.`);
-            }
+            noticeEnd(failure);
             if (lifeline.isLost) {
                 throw error;
             }
@@ -161,7 +166,14 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
                 isRunning = false;
             }
         },
-        ping: () => lifeline.whileAlive(port.ping()),
+        async ping() {
+            try {
+                await lifeline.whileAlive(port.ping());
+            } catch (error) {
+                noticeEnd(error as OracleFailure);
+                throw error;
+            }
+        },
         cancel() {
             if (isRunning && !isCancelled) {
                 isCancelled = true;
