@@ -178,6 +178,13 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         const zoned = given.filter(({ at }) => hasOffset(columns[at]!));
         const hasOffsets = (row: Row): boolean => zoned.every(({ at }) => row[at] === null || /[-+]\d\d:\d\d$/.test(row[at]!));
 
+        /** For a key that is taken, the server tells the value but not the row. Returns -1 if the row can't be found. */
+        function rowWith(rows: readonly Row[], { takenKey = [] }: Refusal, { message }: StatementError): number {
+            const [, value] = /^Duplicate entry '([^]*)' for key/.exec(message) ?? [];
+            const column = takenKey.length === 1 ? given.find(({ name }) => name === takenKey[0]) : undefined;
+            return column ? rows.findIndex((row) => row[column.at] === value) : -1;
+        }
+
         async function write(rows: readonly Row[]): Promise<Refusal | undefined> {
             let text = zoned.length > 0 && triggers.size === 0 && rows.every(hasOffsets) ? atOffset(String(offset)) + insert : insert;
             for (const [number, row] of rows.entries()) {
@@ -200,7 +207,9 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
                 return undefined;
             } catch (error) {
                 if (error instanceof StatementError && isRowsFault(error)) {
-                    return refusalOf(error, { columns: names, columnsOfKey });
+                    const refusal = refusalOf(error, { columns: names, columnsOfKey });
+                    const row = rowWith(rows, refusal, error);
+                    return row < 0 ? refusal : { ...refusal, row, isGuess: true };
                 }
                 throw error;
             }
