@@ -214,7 +214,7 @@ test("lines that are left out are counted, and the user can keep them", async ()
 });
 
 test("a file that gained a column is read with the width of most of its rows, even if they begin late", async () => {
-    const seen = await look(`a,b\n${rowsOf(30_000, (at) => `${at},x`)}${rowsOf(40_000, (at) => `${at},x,2026-04-03`)}`);
+    const seen = await look(`May,\na,b\n${rowsOf(30_000, (at) => `${at},x`)}${rowsOf(40_000, (at) => `${at},x,2026-04-03`)}`);
     expect(seen.form).toMatchObject({ width: 3 });
     expect(written(seen)).toEqual(["a integer(32)", "b text", " date"]);
 });

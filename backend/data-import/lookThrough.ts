@@ -318,7 +318,8 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
         if (betterWidth !== undefined) {
             // A file that gains a column doesn't get another name.
             const gained = betterWidth === final.width + 1 && best.rows.result(known).hasNames;
-            best = await readAll({ ...final, width: betterWidth, from: undefined, notes: undefined, ...(gained && { isUnnamed: true }) });
+            const start = gained ? { isUnnamed: true } : { from: undefined, notes: undefined };
+            best = await readAll({ ...final, width: betterWidth, ...start });
         }
     }
     return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
