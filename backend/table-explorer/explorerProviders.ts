@@ -334,6 +334,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         locked: ({ from, ...query }) => clauses({ ...query, from: `${from} WITH (UPDLOCK)` }),
     },
     oracle: {
+        emptyIsNull: true,
         nullsFirst: false,
         dropsNullOrder: false,
         value(column, value, values) {

@@ -50,6 +50,9 @@ export function filterSql(
     { is: wanted, not, value: typed = "" }: ColumnFilter,
     values: StatementValues,
 ): string {
+    if (wanted === "null" || (wanted === "equal" && typed === "" && provider.emptyIsNull)) {
+        return `${name} IS ${not ? "NOT " : ""}NULL`;
+    }
     // A complete id is compared, so that the server can use the index. SQLite only has texts for ids, and would tell small letters from capitals.
     const isId = !provider.holdsAnyText && /^(?:uuid|uniqueidentifier)$/i.test(column.type);
     const [, id] = (isId && wholeId.exec(typed)) || [];
@@ -57,8 +60,6 @@ export function filterSql(
     const orNull = not && column.nullable && (is === "equal" || is === "contained") ? ` OR ${name} IS NULL` : "";
     const write = (text: string): string => provider.value(column, columnValue(column, text), values);
     switch (is) {
-        case "null":
-            return `${name} IS ${not ? "NOT " : ""}NULL`;
         case "contained": {
             const part = column.kind === "binary" ? searchedDigits(value) : value;
             const spellings = provider.foldsOnlyAscii ? spellingsOf(part) : [part];

@@ -193,6 +193,14 @@ test("a complete id is compared as a whole, except in SQLite, which may store it
     expect(loose).toContain("LIKE");
 });
 
+test("in Oracle, where an empty text is NULL, a filter for other texts finds those", () => {
+    const filter = { column: "NAME", is: "equal", not: true, value: "" } as const;
+    const [own, usual] = (["oracle", "pgsql"] as const).map((engine) =>
+        filterSql(explorerProviders[engine], "NAME", column("NAME", "text", "text"), filter, { parameters: [] }),
+    );
+    expect([own, usual]).toEqual(["NAME IS NOT NULL", "(NAME <> $1 OR NAME IS NULL)"]);
+});
+
 const oracleSql = (type: string, kind: ValueKind, value: string): string =>
     explorerProviders.oracle.value({ type, kind }, value, { parameters: [] });
 

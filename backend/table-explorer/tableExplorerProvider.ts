@@ -64,6 +64,8 @@ export interface TableExplorerProvider {
     foldsOnlyAscii?: boolean;
     /** Whether every column may contain any text. Times are always texts there. */
     holdsAnyText?: boolean;
+    /** Whether an empty text is NULL, which no comparison finds. */
+    emptyIsNull?: boolean;
     /** Whether years after 9999 are supported. */
     hasLaterYears?: boolean;
     /** Whether a bracket in a LIKE pattern starts a set of characters. */
