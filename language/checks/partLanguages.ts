@@ -18,10 +18,10 @@ function batchStatements(words: readonly Word[]): Part[] {
     return statements.filter((statement, index) => !isReturn(statement) && !(index > 0 && isReturn(statements[index - 1]!)));
 }
 
-/** MariaDB has loops over rows, blocks outside of routines, and OR REPLACE for everything that it creates. */
+/** MariaDB has loops over rows, blocks outside of routines, its own aggregate functions, and OR REPLACE for everything that it creates. */
 function spellMySql(words: readonly Word[], at: number): string | undefined {
     const [before, key] = [words[at - 1]?.key ?? ";", words[at]!.key];
-    if (at <= 2 && /^(?:OR|REPLACE)$/.test(key) && words[0]!.key === "CREATE") {
+    if (at <= 3 && /^(?:AGGREGATE|OR|REPLACE)$/.test(key) && words[0]!.key === "CREATE") {
         return "";
     }
     if (at === 0 && (key === "BEGIN" || startsBranch.test(key))) {

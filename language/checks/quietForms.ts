@@ -751,6 +751,7 @@ export const quietForms: Record<DialectId, string> = {
         GRANT|REVOKE * » ADMIN|HISTORY|MONITOR|REPLAY ON|, *
         GRANT|REVOKE * » MASTER|SET ADMIN|USER *
         GRANT|REVOKE * SHOW » CREATE *
+        REVOKE ADMIN » OPTION FOR *
         GRANT|CREATE|ALTER * » MAX_CONNECTIONS_PER_HOUR|MAX_QUERIES_PER_HOUR|MAX_STATEMENT_TIME|MAX_UPDATES_PER_HOUR|MAX_USER_CONNECTIONS *
         CREATE|ALTER USER * IDENTIFIED WITH * » OR|USING *
         CREATE|ALTER USER * IDENTIFIED WITH * AS » PASSWORD *
@@ -759,6 +760,7 @@ export const quietForms: Record<DialectId, string> = {
         FLUSH * » GLOBAL|SESSION|SSL|THREADS *
         CREATE * FUNCTION|PROCEDURE x ( * » DEFAULT *
         OPEN x » ( *
+        FETCH » GROUP NEXT ROW *
         * SQL_CACHE * » *
     `,
 };

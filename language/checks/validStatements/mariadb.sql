@@ -121,5 +121,7 @@ set names default collate utf8mb4_bin;
 flush global status;
 delimiter //
 create procedure p(a int default 1) begin select a; end//
+create or replace aggregate function f(a int) returns int begin loop fetch group next row; set @a = @a + a; end loop; end//
 create procedure p(a uuid) begin declare x type of t.a; select a; open c(a, 2); select a; end//
 delimiter ;
+revoke admin option for r from u;
