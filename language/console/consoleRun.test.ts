@@ -68,7 +68,7 @@ test.each<[EngineId, string, string[]]>([
     ],
     [
         "oracle",
-        "define t = dual\nset pagesize 0\nprompt Now &t\nselect '&x', 'R&D' from &t;\nexec p(&x);\n/\nspool a.txt\nwhenever sqlerror continue\nselect 1 from dual;",
+        "define t = dual\nset pagesize 0\nprompt Now &t\nselect '&x', 'R&D' from &t;\nexec p(&x); -- once\n/\nspool a.txt\nwhenever sqlerror continue\nselect 1 from dual;",
         [
             "info: Now dual",
             "select '12', 'R&D' from dual",

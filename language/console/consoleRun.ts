@@ -5,6 +5,7 @@ import {
     ScriptReader,
     serverText,
     wordJoint,
+    wordsIn,
     type Command,
     type Piece,
     type ServerText,
@@ -463,8 +464,11 @@ class Walk {
             }
             case "execute": {
                 const [before, behind] = command.name === "execute" ? ["BEGIN ", "; END;"] : [`${command.name} `, ""];
+                const own = given();
+                // A comment at the end would hide the rest.
+                const end = wordsIn(own, this.#engine).findLast(({ key }) => key !== ";")?.end;
                 this.#add(place, command, {
-                    text: before + given() + behind,
+                    text: before + own.slice(0, end) + behind,
                     offsetOf: (at) =>
                         startIn(
                             place,
