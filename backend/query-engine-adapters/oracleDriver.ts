@@ -38,6 +38,12 @@ const longestOutputLine = 32_767;
 /** For a cursor in a cell. */
 const mostInnerRows = 1000;
 
+/**
+ * When a package has been recompiled, the server resets all packages of the sessions that used it. That would turn the output off for the
+ * rest of the session.
+ */
+const readLines = `begin dbms_output.get_lines(:lines, :count); if :count < ${outputLinesAtOnce} then dbms_output.enable(null); end if; end;`;
+
 // By default, the driver returns JavaScript dates, without the time zone and anything finer than a millisecond. This returns exact text
 // instead.
 BaseBuffer.prototype.parseOracleDate = function (bytes, _useLocalTime, useDbTz = false) {
@@ -380,18 +386,15 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
         async readOutput() {
             const lines: string[] = [];
             for (let count = hasOutput ? outputLinesAtOnce : 0; count === outputLinesAtOnce;) {
-                const { outBinds } = await connection.execute<{ lines: (string | null)[]; count: number }>(
-                    "begin dbms_output.get_lines(:lines, :count); end;",
-                    {
-                        lines: {
-                            dir: oracledb.BIND_OUT,
-                            type: oracledb.STRING,
-                            maxSize: longestOutputLine,
-                            maxArraySize: outputLinesAtOnce,
-                        },
-                        count: { dir: oracledb.BIND_INOUT, type: oracledb.NUMBER, val: outputLinesAtOnce },
+                const { outBinds } = await connection.execute<{ lines: (string | null)[]; count: number }>(readLines, {
+                    lines: {
+                        dir: oracledb.BIND_OUT,
+                        type: oracledb.STRING,
+                        maxSize: longestOutputLine,
+                        maxArraySize: outputLinesAtOnce,
                     },
-                );
+                    count: { dir: oracledb.BIND_INOUT, type: oracledb.NUMBER, val: outputLinesAtOnce },
+                });
                 count = outBinds!.count;
                 lines.push(...outBinds!.lines.slice(0, count).map((line) => line ?? ""));
             }
