@@ -5,9 +5,15 @@ import type { OracleFailure } from "./oraclePort.ts";
 import { placeAt, placeOfLine, startOfLine } from "./places.ts";
 
 const programDoesNotCompile = "ORA-06550";
+/** Extended statistics are hidden columns, which the server calls virtual ones. */
+const usedByHidden = "a virtual column or extended statistics use the column. DBMS_STATS.DROP_EXTENDED_STATS removes the statistics";
 /** Errors whose own words don't help. */
 const plainWords: Partial<Record<string, string>> = {
     "ORA-01461": "a text is too long for its column",
+    "ORA-04068": "a package was changed after this session had used it, so its variables are lost. Run the statement again",
+    "ORA-54031": usedByHidden,
+    "ORA-54032": usedByHidden,
+    "ORA-54033": usedByHidden,
     "NJS-098": "bind variables such as :id have no value here. Write &id instead to be asked for it, with quotes around a text",
 };
 /** Errors that mean that the session has ended, whatever the statement was. */
