@@ -15,10 +15,11 @@ const tellEvery = 100;
 const longestTold = 120;
 
 /**
- * The server's codes for errors that only concern one table. Others may have dropped, altered or locked it before it was copied. In
- * PostgreSQL, its rows may also violate a check that reads a table whose rows are copied later.
+ * The server's codes for errors that only concern one table. The login may not be allowed to read it, or others may have dropped, altered or
+ * locked it before it was copied. Its rows may also violate a check that reads a table whose rows are copied later. Without a snapshot, SQL
+ * Server returns a row twice if it moves in the meantime.
  */
-const ofOneTable = /^(?:(?:22|23|42|3F)...|55P03|1054|1146|1205|1222|1412|3961)$/;
+const ofOneTable = /^(?:(?:22|23|42|3F)...|55P03|1054|1142|1143|1146|1205|1222|1412|207|208|229|230|547|2601|2627|3961)$/;
 
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 

@@ -184,11 +184,14 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                 let needed: StatementError | undefined;
                 for (const texts of waiting) {
                     const failure = await runAll(texts);
+                    if (failure && statements.length === 1) {
+                        throw failure;
+                    }
                     const own = texts.find((text) => !isSetting(text)) ?? "";
                     if (failure) {
                         failed.push(texts);
                         broken.set(own, failure.message);
-                        needed ??= statements.length === 1 || isNeeded(own) ? failure : undefined;
+                        needed ??= isNeeded(own) ? failure : undefined;
                     } else {
                         broken.delete(own);
                     }
