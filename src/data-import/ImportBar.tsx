@@ -5,6 +5,7 @@ import { nameOfPath } from "../files/paths.ts";
 import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { hintOf } from "../workspace/commands.ts";
 import { storedName } from "../table-designer/writtenNames.ts";
 import { chooseImportFile } from "./chooseImportFile.ts";
 import type { ImportState } from "./importState.ts";
@@ -50,6 +51,7 @@ function Target({ state, setState }: TabProps<ImportState>): ReactNode {
             <select
                 className="field"
                 aria-label="Table"
+                data-hint={hintOf("readTables")}
                 value={state.table === undefined ? "new" : chosen}
                 onChange={({ target }) => {
                     const table = tables[Number(target.value)];

@@ -1,5 +1,6 @@
 import { lazy } from "react";
 import { useConnection } from "../connections/connectionStore.ts";
+import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { importRequests } from "./importRequests.ts";
 import { isUnderWay, runOf, startImport, useImportRun, whyNotNow } from "./importRuns.ts";
@@ -29,6 +30,13 @@ export const importTab: TabKind<ImportState> = {
             keys: ["Ctrl+Enter"],
             applies: (id, state) => runOf(id) === undefined && whyNotNow(id, state) === undefined,
             run: (id, state) => void startImport(id, state),
+        },
+        // Another program may have created or dropped a table since the database was read.
+        readTables: {
+            label: "Refresh the database's structure",
+            keys: ["F5"],
+            applies: (id, { connection }) => runOf(id) === undefined && connection !== undefined,
+            run: (_, { connection, database }) => metaInfoRequests.renew(connection!, database),
         },
         cancelImport: {
             label: "Cancel the import and remove its rows",
