@@ -246,3 +246,9 @@ test("an error's place refers to the original script", async () => {
     const { text: last, offsetOf } = called!.at(-1)!;
     expect(offsetOf(last.indexOf("oops"))).toBe(calls.indexOf("oops"));
 });
+
+test("SHOW ERRORS lists the errors of the program that it names", async () => {
+    const [errors, ...others] = await planned("oracle", 'show errors package  body hr."Pay"\nshow errors\n');
+    expect(errors).toMatch(/type = 'PACKAGE BODY' AND name = 'Pay'\s+AND owner = NVL\('HR',/);
+    expect(others).toEqual([]);
+});

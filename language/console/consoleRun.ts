@@ -1,5 +1,6 @@
 import type { EngineId } from "../engines.ts";
 import { quotedName } from "../sqlNames.ts";
+import { quotedText } from "../sqlTexts.ts";
 import {
     piecesOf,
     ScriptReader,
@@ -117,6 +118,20 @@ function databaseIn(given: string): string | undefined {
         return undefined;
     }
     return named ? unquoted(only!) : database === "-" ? "" : database;
+}
+
+/** Prints the errors of a program: "errors package body hr.pay". Without errors, it prints nothing. */
+function errorsOf(given: string): string {
+    const [, kind = "", owner = "", name = ""] = /^\S+\s+(.*?)\s*(?:("[^"]+"|[\w$#]+)\.)?("[^"]+"|[\w$#]+)$/s.exec(given.trim()) ?? [];
+    const [type, schema, own] = [kind, owner, name].map((part) =>
+        quotedText("oracle", part.startsWith('"') ? part.slice(1, -1) : part.toUpperCase().replaceAll(/\s+/g, " ")),
+    );
+    return `BEGIN
+    FOR e IN (SELECT line, position, text FROM all_errors WHERE type = ${type} AND name = ${own}
+        AND owner = NVL(${schema}, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) ORDER BY sequence) LOOP
+        DBMS_OUTPUT.PUT_LINE('Line ' || e.line || ', column ' || e.position || ': ' || e.text);
+    END LOOP;
+END;`;
 }
 
 class Walk {
@@ -465,6 +480,10 @@ class Walk {
             case "execute": {
                 const [before, behind] = command.name === "execute" ? ["BEGIN ", "; END;"] : [`${command.name} `, ""];
                 const own = given();
+                if (command.name === "show") {
+                    this.#add(place, command, { text: errorsOf(own) });
+                    break;
+                }
                 // A comment at the end would hide the rest.
                 const end = wordsIn(own, this.#engine).findLast(({ key }) => key !== ";")?.end;
                 this.#add(place, command, {

@@ -97,8 +97,8 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
 /** Returns undefined for a command that isn't supported here. */
 export function meaningOf(engine: EngineId, { name, arguments: given }: Command): Meaning | undefined {
     if (engine === "oracle" && name === "show") {
-        // Errors of programs are always shown.
-        return /^err/i.test(given) ? "nothing" : "skipped";
+        // Errors of the program that was just created are always shown.
+        return /^err\w*\s+\S/i.test(given) ? "execute" : /^err/i.test(given) ? "nothing" : "skipped";
     }
     // All commands that start like this describe something: \dt, \df+, \dS.
     const describes = engine === "pgsql" && name.startsWith("\\d");
