@@ -18,6 +18,9 @@ const realText = "select plan_table_output from table(dbms_xplan.display_cursor(
 const levelNow = "select value from v$parameter where name = 'statistics_level'";
 const lastRun = "select sql_id, child_number from v$sql where sql_text like :1 order by last_active_time desc";
 
+/** The plan can be shown without the server's own text. */
+const isOptional = { isNoise: () => true };
+
 let plans = 0;
 
 /** The server has no format that contains everything, so the rows and the text are combined. */
@@ -54,7 +57,8 @@ export async function estimateOraclePlan(session: EngineSession, { text }: State
     const explained = await askRows(session, withoutValues(text), sink, { before });
     const rows = explained && (await askRows(session, { text: estimatedRows, parameters: [id] }, sink));
     return (
-        rows !== undefined && givePlan(sink, planOf(rows, await askRows(session, { text: estimatedText, parameters: [id] }, sink)), text)
+        rows !== undefined
+        && givePlan(sink, planOf(rows, await askRows(session, { text: estimatedText, parameters: [id] }, sink, isOptional)), text)
     );
 }
 
@@ -93,7 +97,7 @@ export async function runWithOraclePlan(session: EngineSession, statement: State
     if (run) {
         const parameters = [String(run.sql_id), Number(run.child_number)];
         const rows = await askRows(session, { text: realRows, parameters }, sink);
-        givePlan(sink, rows && planOf(rows, await askRows(session, { text: realText, parameters }, sink)), statement.text);
+        givePlan(sink, rows && planOf(rows, await askRows(session, { text: realText, parameters }, sink, isOptional)), statement.text);
     }
     return worked;
 }
