@@ -165,6 +165,13 @@ test.each<[isSame: boolean, engine: EngineId, what: string, own: SchemaObject, o
         view("create view v as  select q'[ a 'b ]' x from dual"),
     ],
     [
+        true,
+        "oracle",
+        "a program that will be compiled when it is used",
+        view("create view v as select 1 x from dual"),
+        { ...view("create view v as select 1 x from dual"), options: { invalid: "" } },
+    ],
+    [
         false,
         "oracle",
         "blanks in a text",

@@ -62,6 +62,8 @@ const idleOptions: Partial<Record<EngineId, readonly string[]>> = {
     mssql: ["start with", "default constraint", "not trusted"],
     // Another server has other accounts.
     mysql: ["check", "definer"],
+    // Changing a table makes its programs invalid until they are used again.
+    oracle: ["invalid"],
 };
 
 /** In MySQL, the number in brackets is a display width, which newer servers leave out. */
