@@ -78,6 +78,10 @@ const withSystemSchemas: Partial<Record<EngineId, (text: string) => string>> = {
 const withoutPartOfPackage = (object: SchemaObject): SchemaObject =>
     object.kind === "package" && !/^create or replace package body\b/im.test(object.definition) ? { ...object, definition: "" } : object;
 
+/** Oracle creates these tables for materialized views and these types for functions, and refuses to create or drop them in any other way. */
+const belongsToOther = ({ kind, name }: SchemaObject): boolean =>
+    (kind === "table" && /^(?:MLOG|RUPD)\$_/.test(name)) || (kind === "type" && /^SYS(?:_PLSQL_|TP)/.test(name));
+
 const isMadeUpHistory = (name: string): boolean => /(?:^|\.)MSSQL_TemporalHistoryFor_/.test(name);
 
 /** SQL Server creates the history of a table under such a name, which differs in every database. */
@@ -136,8 +140,10 @@ export async function readSchema(
         ...(isFolding && { [foldedTables]: "" }),
     };
     const objects =
-        engine === "oracle" && hidden.includes("package")
-            ? schema.objects.map(withoutPartOfPackage)
+        engine === "oracle"
+            ? schema.objects
+                  .filter((object) => !belongsToOther(object))
+                  .map(hidden.includes("package") ? withoutPartOfPackage : (object) => object)
             : engine === "mssql"
               ? withoutMadeUpHistories(schema.objects)
               : schema.objects;
