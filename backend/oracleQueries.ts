@@ -51,8 +51,10 @@ const tableQueries = (only: (view: string) => string) =>
             order by k.owner, k.constraint_name, k.position`,
         ),
         indexes: catalogQuery(
-            "name table type uniqueness visibility isPartitioned",
-            `select x.index_name, x.table_name, x.index_type, x.uniqueness, x.visibility, x.partitioned from all_indexes x
+            "name table type uniqueness visibility isPartitioned domain settings",
+            `select x.index_name, x.table_name, x.index_type, x.uniqueness, x.visibility, x.partitioned,
+                nvl2(x.ityp_name, x.ityp_owner || '.' || x.ityp_name, null), x.parameters
+            from all_indexes x
             where x.owner = ${here}${only("x")} and x.table_owner = ${here} and x.index_type <> 'LOB' and nvl(x.dropped, 'NO') = 'NO' order by x.table_name, x.index_name`,
         ),
         indexColumns: catalogQuery(

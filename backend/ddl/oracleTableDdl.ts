@@ -58,7 +58,7 @@ export const oracleTableDdl: TableDdl = {
     createIndex(table, index) {
         const kind = index.options.using?.includes("bitmap") ? "BITMAP " : "";
         const unique = index.role === "unique index" ? "UNIQUE " : "";
-        return `CREATE ${unique}${kind}INDEX ${pathInSql("oracle", table.schema, index.name)} ON ${path(table)} (${partsText(index)})${optionText(index.options, "invisible")}`;
+        return `CREATE ${unique}${kind}INDEX ${pathInSql("oracle", table.schema, index.name)} ON ${path(table)} (${partsText(index)})${optionText(index.options, "indextype is")}${optionText(index.options, "invisible")}`;
     },
     createTable(table) {
         const { options } = table;

@@ -1,4 +1,5 @@
 import { quotedName } from "../../language/sqlNames.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { oracleProgramSql, oracleQueries, oracleTriggerStatusSql, oracleViewSql } from "../oracleQueries.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
@@ -242,6 +243,11 @@ class OracleStructure {
                     using: when(!/^(?:FUNCTION-BASED )?NORMAL$/.test(row.type), row.type.toLowerCase()),
                     invisible: when(row.visibility === "INVISIBLE"),
                     partitioned: when(row.isPartitioned === "YES"),
+                    // Indexes for words in texts, for shapes and others.
+                    "indextype is": when(
+                        row.domain !== "",
+                        row.domain + (row.settings && ` PARAMETERS (${quotedText("oracle", row.settings)})`),
+                    ),
                 }),
             });
         }
