@@ -107,13 +107,18 @@ test("the rows get the focus, and keep it when a result is maximized and restore
 
 test("typing goes on in the script after a click on its buttons, and after running it again from its result", async () => {
     const { keyboard } = window.page;
-    await keyboard.insertText("select name from product;");
+    const number = window.page.getByRole("gridcell").last();
+    await keyboard.insertText("select name, random() from product;");
     await window.page.getByRole("button", { name: "Run", exact: true }).click();
     await keyboard.type("--a");
     await cell("Cup").click();
+    const first = await number.textContent();
     await keyboard.press("F5");
     await keyboard.type("b");
-    await expect.poll(window.scriptText).toBe("select name from product;--ab");
+    await expect.poll(window.scriptText).toBe("select name, random() from product;--ab");
+    // The tab only closes without a question once the second run has ended.
+    await expect.poll(() => number.textContent()).not.toBe(first);
+    await window.page.getByRole("button", { name: "Cancel", disabled: true }).waitFor();
 });
 
 test("a filtered result shows how many rows match", async () => {
