@@ -21,7 +21,8 @@ export interface ShownPlan extends PlanInBrief {
 }
 
 export type ChangesMade =
-    | { is: "done" }
+    /** `faults` are sentences about programs that don't compile. */
+    | { is: "done"; faults?: string[] }
     /** Others have changed these objects since the comparison. No statement has run. */
     | { is: "changed"; names: string[] }
     /**

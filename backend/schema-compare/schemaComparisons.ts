@@ -18,6 +18,7 @@ import { normalizeCompareOptions, snapshotCoversOptions } from "./compareOptions
 import type { ChangesOrder } from "./changesTask.ts";
 import type { ComparedSides, SideOrder } from "./compareTask.ts";
 import type { ChangePlan, ChangeStep, PlanInBrief, SchemaPlace } from "./compareTypes.ts";
+import { watchPrograms } from "./faultyPrograms.ts";
 import type { ChangesMade, SchemaCompareRequests, SchemaSnapshot } from "./requests.ts";
 import { readTexts } from "./shownTexts.ts";
 
@@ -210,8 +211,16 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                     // Reading the structure again may have taken a while, and the connection may have changed.
                     await targetNow(comparison);
                     let before = 0;
+                    const programs = watchPrograms(session);
                     for (const steps of [plan.ahead, plan.steps].filter(({ length }) => length > 0)) {
-                        const refused = await runSteps(session, engine, steps, signal, (step) => void send(before + step), structure);
+                        const refused = await runSteps(
+                            programs.session,
+                            engine,
+                            steps,
+                            signal,
+                            (step) => void send(before + step),
+                            structure,
+                        );
                         if (refused) {
                             const { error, step, done, isUnknown } = refused;
                             const { detail } = error as { detail?: string };
@@ -227,7 +236,8 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                         before += steps.length;
                         structure = await structureNumber(session, engine);
                     }
-                    return { is: "done" };
+                    const faults = engine === "oracle" ? await programs.faults() : [];
+                    return { is: "done", ...(faults.length > 0 && { faults }) };
                 } finally {
                     await session.close();
                     metaInfo.restructured(target.connection, target.database);

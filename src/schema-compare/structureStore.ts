@@ -174,7 +174,8 @@ export async function changeStructure(tab: string, { of }: StructureComparison, 
     try {
         const made = await running;
         if (made.is === "done") {
-            tell(`${counted(count, "statement")} ran on ${name}.`);
+            const { faults = [] } = made;
+            tell([`${counted(count, "statement")} ran on ${name}.`, ...faults].join(" "), { failed: faults.length > 0 });
             if (isOpen()) {
                 change(tab, { phase: "compared", step: undefined });
                 await compareStructures(tab, of);
