@@ -218,7 +218,8 @@ class OracleStructure {
         const keys = new Map(
             this.rows.constraints.filter(({ type }) => type === "P" || type === "U").map((key) => [key.index || key.name, key]),
         );
-        for (const row of this.rows.indexes) {
+        // The server itself creates the others with its materialized views.
+        for (const row of this.rows.indexes.filter(({ name }) => !name.startsWith("I_SNAP$_"))) {
             const key = keys.get(row.name);
             let role: Index["role"] = row.uniqueness === "UNIQUE" ? "unique index" : "index";
             if (key) {

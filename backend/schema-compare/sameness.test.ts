@@ -167,6 +167,20 @@ test.each<[isSame: boolean, engine: EngineId, what: string, own: SchemaObject, o
     [
         true,
         "oracle",
+        "names in quotes that mean the same",
+        view('create view v as select "X" from "T"'),
+        view("create view v as select x from t"),
+    ],
+    [
+        false,
+        "oracle",
+        "names in quotes that mean others",
+        view('create view v as select "x" from t'),
+        view("create view v as select x from t"),
+    ],
+    [
+        true,
+        "oracle",
         "a program that will be compiled when it is used",
         view("create view v as select 1 x from dual"),
         { ...view("create view v as select 1 x from dual"), options: { invalid: "" } },

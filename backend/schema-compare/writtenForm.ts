@@ -46,6 +46,9 @@ export function writtenForms(engine: EngineId, foldsNames: boolean): WrittenForm
                 written.push(`${piece.replaceAll(/\s+/g, " ").trim()}${piece.startsWith("/*") ? "" : "\n"}`);
             } else if (isOfSql && /^\$\w*\$/.test(piece)) {
                 written.push(form(piece.replaceAll(/^\$\w*\$|\$\w*\$$/g, ""), true));
+            } else if (engine === "oracle" && /^"[A-Z][A-Z\d_$#]*"$/.test(piece)) {
+                // Without its quotes, the name is the same.
+                written.push(word(piece.slice(1, -1)));
             } else {
                 written.push(/^[\p{L}_`]/u.test(piece) && !piece.endsWith("'") ? word(piece) : piece);
             }
