@@ -33,7 +33,8 @@ export interface OracleSession extends EngineSession {
     insertRows(text: string, rows: readonly OracleValue[][]): Promise<{ row: number; failure: OracleFailure }[]>;
 }
 
-export function createOracleSession(port: OraclePort, lifeline: Lifeline): OracleSession {
+/** `readsOutput` is false if nobody would see what programs and triggers print. Reading it takes a round trip. */
+export function createOracleSession(port: OraclePort, lifeline: Lifeline, readsOutput = true): OracleSession {
     let isRunning = false;
     let isCancelled = false;
     /** Whether rows or results are missing because of a cancel. */
@@ -134,7 +135,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
         }
         // The program's output before the error may explain it. After a plain query, nothing else may run: DBMS_XPLAN.DISPLAY_CURSOR shows
         // the plan of the session's last statement.
-        const output = isCancelled || mayWriteOutput(statement.text) ? await readOutput() : [];
+        const output = isCancelled || (readsOutput && mayWriteOutput(statement.text)) ? await readOutput() : [];
         if (output.length > 0) {
             sink.message({ severity: "info", text: output.join("\n") });
         }
@@ -197,5 +198,6 @@ export const openOracleSession: (...given: Parameters<OpenSession>) => Promise<O
     const { port, stream } = await connectOracle(target);
     const lifeline = new Lifeline(onLost);
     stream.once("close", () => lifeline.lose(whyLost(stream)));
-    return createOracleSession(port, lifeline);
+    // Such sessions only run statements of our own.
+    return createOracleSession(port, lifeline, !target.takesSeveral);
 };
