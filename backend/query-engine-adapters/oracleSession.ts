@@ -2,7 +2,7 @@ import { usualFunctions } from "../../language/completion/usualFunctions.ts";
 import { wordsIn } from "../../language/reader/index.ts";
 import { reservedWords } from "../../language/reservedWords.ts";
 import type { Cell, EngineSession, OpenSession, Sink, Statement } from "../sessions/engineSession.ts";
-import { changesData, firstWord } from "./firstWord.ts";
+import { beforeFirstWord, changesData, firstWord } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { endsOracleSession, oracleError, programError, programErrors, storedProgram } from "./oracleMessages.ts";
 import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oraclePort.ts";
@@ -21,11 +21,13 @@ const contentOf = (rows: readonly Cell[][]): number =>
 
 const writesNothing = new Set([...reservedWords, ...usualFunctions.oracle]);
 
+const runsNoProgram = new RegExp(String.raw`${beforeFirstWord}(?:commit|rollback|savepoint|set|alter\s+session)\b`, "i");
+
 /** Whether a program may run that uses DBMS_OUTPUT: in a query, only a function that isn't Oracle's own. */
 function mayWriteOutput(text: string): boolean {
     const words = /^(?:select|with)$/.test(firstWord(text)) ? wordsIn(text, "oracle") : undefined;
     const isOwn = (at: number): boolean => words![at - 1]?.key === "." || !writesNothing.has(words![at]!.key);
-    return !words || words.some(({ kind }, at) => words[at + 1]?.key === "(" && kind !== "sign" && isOwn(at));
+    return words ? words.some(({ kind }, at) => words[at + 1]?.key === "(" && kind !== "sign" && isOwn(at)) : !runsNoProgram.test(text);
 }
 
 export interface OracleSession extends EngineSession {
