@@ -45,7 +45,7 @@ export function definerChecks(programs: Iterable<readonly [key: string, program:
         const same = kind === "event" ? asItIs : kind === "procedure" || kind === "function" ? "" : undefined;
         if (options.definer !== undefined && same !== undefined) {
             const sql = `ALTER ${kind.toUpperCase()} ${nameInSql("mysql", name)} ${same}`.trimEnd();
-            const costs = `Changes nothing, but is refused if your login may not replace what ${options.definer} has defined.`;
+            const costs = `Changes nothing, but is refused if your login may not replace what ${options.definer.replaceAll("`", "")} has defined.`;
             checks.set(options.definer, { sql, does: "change", about: name, key, costs });
         }
     }
