@@ -72,14 +72,10 @@ test("SQL Server receives exact texts, converts them itself, and reports the row
             if (batch.includes("BEGIN TRANSACTION")) {
                 return Buffer.concat([say.transactionBegins(5), done]);
             }
-            if (batch.startsWith("WITH r")) {
-                return answer(["3", "0"]);
-            }
-            const [, from, to] = /row >= (\d+) AND row < (\d+)/.exec(batch) ?? [];
-            if (Number(from) <= 5 && Number(to) > 5) {
+            if (batch.startsWith("SELECT row, problem")) {
                 const text =
                     "Violation of UNIQUE KEY constraint 'UQ'. Cannot insert duplicate key in object 'dbo.t'. The duplicate key value is (5).";
-                return Buffer.concat([say.message(2627, 14, text), say.done({ last: true, failed: true })]);
+                return answer(["3", "0", null, null], ["5", null, "2627", text]);
             }
             return done;
         },

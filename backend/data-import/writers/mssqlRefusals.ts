@@ -2,11 +2,10 @@ import type { StatementError } from "../../sessions/backendSession.ts";
 import type { Refusal } from "./rowWriter.ts";
 
 /** Errors about keys, checks, NULLs and lengths. They end the statement but not the transaction. */
-const rowsFaults = new Set([515, 547, 550, 1946, 2601, 2627, 2628, 8152]);
-export const isRowsFault = ({ code }: StatementError): boolean => rowsFaults.has(Number(code));
+export const rowsFaults = [515, 547, 550, 1946, 2601, 2627, 2628, 8152];
 
 /** Translates the server's message about a row into plain words. Names are in quotes in every language. */
-export function refusalOf({ message, code }: StatementError): Refusal {
+export function refusalOf({ message, code }: Pick<StatementError, "message" | "code">): Refusal {
     const names = [...message.matchAll(/["'«]([^"'»]+)["'»]/g)].map(([, name]) => name!);
     switch (Number(code)) {
         case 515:

@@ -4,9 +4,9 @@ import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { openMssqlSession } from "../../query-engine-adapters/mssqlSession.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { columnFacts, conversionOf } from "./mssqlColumns.ts";
-import { isRowsFault, refusalOf } from "./mssqlRefusals.ts";
+import { refusalOf, rowsFaults } from "./mssqlRefusals.ts";
 import { openWriter } from "./openWriter.ts";
-import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
+import { gatherRows, type OpenRowWriter } from "./rowWriter.ts";
 
 /** After some errors the server ends the transaction, and every further statement would be permanent. */
 const whileInTransaction = "IF @@TRANCOUNT = 0 BEGIN; THROW 50000, N'The server has ended the transaction.', 1; END;";
@@ -46,37 +46,54 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
         }
         const problems = given.flatMap((column) => column.problems.map((problem) => ({ ...problem, column: column.name })));
         const texts = staged.map((name) => `${name} nvarchar(max) COLLATE DATABASE_DEFAULT NULL`).join(", ");
-        await ask({ text: `CREATE TABLE #rows (row int NOT NULL PRIMARY KEY, problem int NULL, ${texts})` });
+        await ask({
+            text: `CREATE TABLE #rows (row int NOT NULL PRIMARY KEY, problem int NULL, code int NULL, message nvarchar(4000) NULL, ${texts})`,
+        });
         const cases = problems.map(({ condition }, at) => `WHEN ${condition} THEN ${at}`).join(" ");
-        const findProblems = `WITH r AS (SELECT problem, CASE ${cases} END AS found FROM #rows) UPDATE r SET problem = found WHERE found IS NOT NULL; SELECT row, problem FROM #rows WHERE problem IS NOT NULL`;
+        const findProblems =
+            problems.length > 0
+                ? `WITH r AS (SELECT problem, CASE ${cases} END AS found FROM #rows) UPDATE r SET problem = found WHERE found IS NOT NULL;`
+                : "";
         const names = given.map(({ name }) => nameInSql("mssql", name)).join(", ");
-        const insert = `INSERT INTO ${path} (${names}) SELECT ${given.map(({ value }) => value).join(", ")} FROM #rows WHERE problem IS NULL`;
-
-        async function write(from: number, to: number): Promise<Refusal | undefined> {
-            try {
-                await ask({ text: `${whileInTransaction} ${insert} AND row >= ${from} AND row < ${to} ORDER BY row` });
-                return undefined;
-            } catch (error) {
-                // An error in a trigger ends the transaction, so all earlier rows are lost.
-                if (error instanceof StatementError && isRowsFault(error) && session.transaction() !== "none") {
-                    return refusalOf(error);
-                }
-                throw error;
-            }
-        }
+        // The server searches for refused rows itself, since each would cost a round trip: after a refusal it tries half as many rows, and
+        // after a success twice as many. Errors that end the transaction, such as those in triggers, end the import.
+        const insert = `${whileInTransaction} ${findProblems}
+            DECLARE @count int = (SELECT COUNT(*) FROM #rows), @from int = 0;
+            DECLARE @size int = @count;
+            WHILE @from < @count
+            BEGIN
+                BEGIN TRY
+                    INSERT INTO ${path} (${names}) SELECT ${given.map(({ value }) => value).join(", ")} FROM #rows
+                        WHERE problem IS NULL AND row >= @from AND row < @from + @size ORDER BY row;
+                    SET @from = @from + @size;
+                    SET @size = 2 * @size;
+                END TRY
+                BEGIN CATCH
+                    IF XACT_STATE() <> 1 OR ERROR_NUMBER() NOT IN (${rowsFaults.join(", ")})
+                    BEGIN;
+                        THROW;
+                    END;
+                    IF @size = 1
+                    BEGIN
+                        UPDATE #rows SET code = ERROR_NUMBER(), message = ERROR_MESSAGE() WHERE row = @from;
+                        SET @from = @from + 1;
+                    END
+                    ELSE
+                        SET @size = @size / 2;
+                END CATCH;
+            END`;
+        const findRefused = "SELECT row, problem, code, message FROM #rows WHERE problem IS NOT NULL OR code IS NOT NULL ORDER BY row";
 
         const ownKey = "SELECT 1 FROM sys.foreign_keys WHERE parent_object_id = OBJECT_ID(@p1) AND referenced_object_id = parent_object_id";
         const refersToItself = (await ask({ text: ownKey, parameters: [path] })).length > 0;
         const writing = gatherRows(columns, async (rows) => {
             await ask({ text: "TRUNCATE TABLE #rows" });
             await hear(() => session.loadTexts("#rows", ["row", ...staged], rows));
-            const misfits = problems.length > 0 ? await ask({ text: findProblems }) : [];
-            const refused: RefusedRow[] = misfits.map(([row, problem]) => {
-                const { column, why } = problems[Number(problem)]!;
-                return { row: Number(row), column, why };
-            });
-            refused.push(...(await writeAroundRefusals(rows.length, write)));
-            return refused.toSorted((one, other) => one.row - other.row);
+            await ask({ text: insert });
+            return (await ask({ text: findRefused })).map(([row, problem, code, message]) => ({
+                row: Number(row),
+                ...(problem === null ? refusalOf({ message: String(message), code: String(code) }) : problems[Number(problem)]!),
+            }));
         });
         /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
         async function finish(): Promise<string[]> {
