@@ -24,7 +24,7 @@ interface KnownStatement<Facts> {
 const onlyWithin = /^(?:constructor|else|elseif|elsif|end|exception|function|map|member|overriding|procedure|static|when)\b/i;
 /** The first mistake of a routine that was cut at its semicolons: `CRAETE PROCEDURE p IS a NUMBER; BEGIN …`. */
 const hidesRoutine = /expected '(?:CREATE|FUNCTION|PACKAGE|PROCEDURE|TRIGGER)'\.$/;
-/** In SQL*Plus, it ends a routine. */
+/** A line with only a slash ends a routine in SQL*Plus. */
 const slashLine = /^[^\S\n]*\/[^\S\n]*$/m;
 const cutShort = /^Unexpected end|never closed/;
 /** Routines hardly ever contain these. */

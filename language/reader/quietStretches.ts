@@ -136,7 +136,7 @@ export function isQuietAt(text: string, offset: number, from: number, lexis: Lex
     return last !== undefined && (last.end > offset || (last.end === offset && /[-#]/.test(text.charAt(last.start))));
 }
 
-/** These may directly follow a string, as in `a = 'x'and b = 1`. */
+/** Words that may directly follow a string, as in `a = 'x'and b = 1`. */
 const codeBehindString = /(?:and|as|collate|else|end|from|in|is|like|not|or|then|when)\b/iy;
 
 function isInsideText(text: string, at: number): boolean {
