@@ -269,8 +269,8 @@ test("tables of SQL Server stay as they are stored, and new ones only name file 
     expect(inSchemaOf({ ...schema, objects: [] }, schema)).toEqual(storedIn());
 });
 
-const rowType = (columns: string): DatabaseSchema => {
-    const definition = `CREATE OR REPLACE type "HR".t_row as object (${columns});\n/\nCREATE OR REPLACE type body t_row as end;`;
+const rowType = (columns: string, body = ""): DatabaseSchema => {
+    const definition = `CREATE OR REPLACE type "HR".t_row as object (${columns});\n/\nCREATE OR REPLACE type body t_row as ${body}end;`;
     const type = { ...describe("type", "HR", "T_ROW"), body: { form: "other", definition } } as const;
     return { engine: "oracle", version: "19", options: {}, objects: [type] };
 };
@@ -279,6 +279,10 @@ test("Oracle changes a type although other types use it", async () => {
     const script = await planned("oracle", rowType("a number"), rowType("b number"));
     expect(script).toContain('type "HR".t_row FORCE as object (b number)');
     expect(script).toContain("type body t_row as end");
+    // Otherwise, everything that uses the type would have to be compiled again.
+    const other = await planned("oracle", rowType("a number"), rowType("a number", "member procedure p is begin null; end; "));
+    expect(other).toContain("type body t_row as member procedure");
+    expect(other).not.toContain("as object");
 });
 
 /** The same objects in the schema of another login. */

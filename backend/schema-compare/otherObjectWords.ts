@@ -71,6 +71,8 @@ const typeHead = new RegExp(
     "i",
 );
 
+const replacements = (object: SchemaObject): string[] => schemaDdl("oracle", [withoutComment(object)]).statements.map(createOrReplace);
+
 export const oracleObjectWords: ObjectWords = {
     // Oracle recompiles dependent objects when they are used.
     isInTheWay: () => false,
@@ -87,13 +89,18 @@ export const oracleObjectWords: ObjectWords = {
             return undefined;
         }
         const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
+        const all = replacements(to);
+        // A specification isn't replaced because of its body, since everything that uses it would have to be compiled again.
+        const isOnlyBody = (to.kind === "package" || to.kind === "type") && all.length > 1 && all[0] === replacements(from)[0];
+        const changed = isOnlyBody ? all.slice(1) : all;
         const owner =
-            to.kind === "type" && tables.find(({ columns }) => columns.some(({ type }) => type === `${from.schema}.${from.name}`));
+            changed.some((sql) => typeHead.test(sql))
+            && tables.find(({ columns }) => columns.some(({ type }) => type === `${from.schema}.${from.name}`));
         return {
             ...(owner && { fails: `Oracle can't change the type ${to.name} while columns of ${owner.name} have it.` }),
             statements: [
                 // Without FORCE, a type can't be changed while other types use it.
-                ...schemaDdl("oracle", [withoutComment(to)]).statements.map((sql) => createOrReplace(sql).replace(typeHead, "$1 FORCE")),
+                ...changed.map((sql) => sql.replace(typeHead, "$1 FORCE")),
                 ...(isOnAgain ? [`ALTER TRIGGER ${pathInSql("oracle", to.schema, to.name)} ENABLE`] : []),
             ],
         };
