@@ -71,7 +71,6 @@ interface Outcome {
 function takeOutcome(model: TableModel, edits: readonly RowEdit[], changes: TableModel["changes"]["rows"], saved: Saved): Outcome {
     const { conflicts, refused } = saved;
     conflictsOf.set(model, new Map(conflicts.map((conflict) => [conflict.name, conflict])));
-    refusals.delete(model);
     if (refused) {
         refusals.set(model, { ...refused, change: changes.get(refused.name) });
     }
@@ -208,6 +207,7 @@ async function saveOnce(tab: string, model: TableModel, send: () => TableModel["
             say(`Saving ${all}`);
             const id = crypto.randomUUID();
             sentIn.set(model, changes);
+            refusals.delete(model);
             await keepSave(tab, model, id);
             signal.throwIfAborted();
             const saving = tableRequests
