@@ -181,7 +181,7 @@ export class TableTransaction {
         const { name } = this.name;
         const { lastingRows: rows = 0 } = this;
         if (this.mayBeMade) {
-            return { rows: 0, what: `The connection was lost while ${name} was being created. It may exist now, without rows.` };
+            return { rows: 0, what: `It isn't known whether the server has created ${name}. If it exists now, it has no rows.` };
         }
         if (this.isInDoubt) {
             return { rows: 0, what: `Check ${name} before you import again: the rows may already be in it.` };
