@@ -8,7 +8,8 @@ export function lineFinder(text: string): (line: number) => number {
             const end = text.indexOf("\n", starts.at(-1));
             starts.push(end < 0 ? text.length : end + 1);
         }
-        return starts[line - 1] ?? text.length;
+        // Servers give line 0 for errors that concern the whole text.
+        return starts[Math.max(0, line - 1)] ?? text.length;
     };
 }
 

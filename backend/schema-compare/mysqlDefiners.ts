@@ -36,7 +36,7 @@ export async function withOldDefiners(pair: ComparedPair, ask: AskRows): Promise
 
 /**
  * Only logins with the right SYSTEM_USER may drop programs of other such logins, and MySQL doesn't tell anyone else who has it. For each
- * definer, returns a statement that changes nothing but needs the same right, so that the server refuses before anything has been changed.
+ * definer, returns a harmless statement that needs the same right, so that the server refuses before anything has been changed.
  */
 export function definerChecks(programs: Iterable<readonly [key: string, program: SchemaObject]>): ChangeStep[] {
     const checks = new Map<string, ChangeStep>();
@@ -45,7 +45,9 @@ export function definerChecks(programs: Iterable<readonly [key: string, program:
         const same = kind === "event" ? asItIs : kind === "procedure" || kind === "function" ? "" : undefined;
         if (options.definer !== undefined && same !== undefined) {
             const sql = `ALTER ${kind.toUpperCase()} ${nameInSql("mysql", name)} ${same}`.trimEnd();
-            const costs = `Changes nothing, but is refused if your login may not replace what ${options.definer.replaceAll("`", "")} has defined.`;
+            // MySQL makes everyone who alters an event its definer.
+            const effect = kind === "event" ? "Only makes your login its definer, and" : "Changes nothing, but";
+            const costs = `${effect} is refused if your login may not replace what ${options.definer.replaceAll("`", "")} has defined.`;
             checks.set(options.definer, { sql, does: "change", about: name, key, costs });
         }
     }
