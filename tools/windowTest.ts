@@ -100,6 +100,14 @@ export function windowForAllTests(prepare: (userData: string) => void = noConnec
             const closed = page.getByRole("tab", { selected: true });
             const id = await closed.getAttribute("id");
             await page.keyboard.press("Control+W");
+            // The last statement of a test may still be running.
+            const isAsked = await page.waitForFunction(
+                (tab) => (document.querySelector('[role="alertdialog"]') ? "yes" : !document.getElementById(tab!) && "no"),
+                id,
+            );
+            if ((await isAsked.jsonValue()) === "yes") {
+                await page.getByRole("button", { name: "Cancel the query and close" }).click();
+            }
             await page.locator(`[id="${id}"]`).waitFor({ state: "detached" });
         }
         await page.keyboard.press("Control+T");
