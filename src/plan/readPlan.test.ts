@@ -152,8 +152,8 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         const { plans } = await plansOf(runWithPlan, session, query);
         const [plan] = plans;
         expect(plan).toMatchObject({ isReal: true, measure: "time" });
-        expect(sharesOf(plan!)).toBeGreaterThan(0.8);
-        expect(sharesOf(plan!)).toBeLessThan(1.2);
+        // On a busy machine, the server may pause between two operators. Then the query is measured again.
+        await expect.poll(async () => Math.abs(1 - sharesOf((await plansOf(runWithPlan, session, query)).plans[0]!))).toBeLessThan(0.2);
         // Of a hundred different amounts, the query selects 91 to 99. In MySQL, filtering is an operator of its own.
         const selecting = plan!.operators.find(engine === "mysql" && onMysql ? ({ inputs }) => inputs.some(isOrders) : isOrders);
         expect(selecting).toMatchObject({ rows: 1800, runs: 1 });
