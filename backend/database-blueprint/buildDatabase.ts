@@ -186,14 +186,14 @@ export async function buildDatabase(
         await send({ is: "step", step: "rows" });
         for (const { path, read } of scripts.filter(isData)) {
             const named = { schema: "", name: path.slice(dataFolder.length + 1).replace(/\.sql$/, "") };
-            await send({ is: "copying", table: named, rows: 0, isDone: false });
+            await send({ is: "copying", table: named, rows: 0, state: "copying" });
             for (const statement of statementsOf(engine, path, await read())) {
                 signal.throwIfAborted();
                 await side.ask(statement).catch((error: Error) => {
                     throw new Error(`${path}: ${error.message}`, { cause: error });
                 });
             }
-            await send({ is: "copying", table: named, rows: 0, isDone: true });
+            await send({ is: "copying", table: named, rows: 0, state: "copied" });
         }
 
         await send({ is: "step", step: "keys" });

@@ -180,7 +180,7 @@ test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
             onPart: (part) =>
                 part.is === "made"
                     ? ask(source, "drop table dropped", "truncate table reloaded", "insert into reloaded values (2)")
-                    : part.is === "copying" && part.table.name === "b" && !part.isDone
+                    : part.is === "copying" && part.table.name === "b" && part.state === "copying"
                       ? ask(source, patience, `alter table a drop ${engine === "pgsql" ? "constraint a_pkey" : "primary key"}`)
                       : part.is === "step" && part.step === "checking"
                         ? ask(source, "drop table b")

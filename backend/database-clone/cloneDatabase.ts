@@ -98,18 +98,18 @@ async function clone(
         const { schema, name } = table;
         let toldAt = 0;
         let rows = 0;
-        const tell = async (isDone: boolean): Promise<void> => {
+        const tell = async (state: "waiting" | "copying" | "copied"): Promise<void> => {
             toldAt = Date.now();
-            await send({ is: "copying", table: { schema, name }, rows, isDone });
+            await send({ is: "copying", table: { schema, name }, rows, state });
         };
-        await tell(false);
+        await tell("copying");
         const hadFailed = unread.delete(keyOf(table));
         await cloner
             .copyRows(table, async (copied) => {
                 signal.throwIfAborted();
                 rows = copied;
                 if (Date.now() - toldAt > tellEvery) {
-                    await tell(false);
+                    await tell("copying");
                 }
             })
             .catch((error: unknown) => {
@@ -122,8 +122,9 @@ async function clone(
                     waiting.push(table);
                 }
                 unread.set(keyOf(table), `Its rows couldn't be copied: ${error.message}`);
+                rows = 0;
             });
-        await tell(true);
+        await tell(unread.has(keyOf(table)) ? "waiting" : "copied");
     }
 
     await begin("keys");

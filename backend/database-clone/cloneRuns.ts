@@ -150,7 +150,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                 change(id, run, { step: part.step, stepBegan: Date.now() - run.now.started });
                 break;
             case "copying":
-                changeTable(id, run, part.table, { state: part.isDone ? "copied" : "copying", copied: part.rows });
+                changeTable(id, run, part.table, { state: part.state, copied: part.rows });
                 break;
             case "checked": {
                 const { rows, difference } = part.check;

@@ -47,8 +47,8 @@ export type ClonePart =
     /** Distinguishes the copy from a later database with the same name. */
     | { is: "identified"; identity: string | undefined }
     | { is: "step"; step: CloneStep }
-    /** The table that is being copied, and the number of its rows in the copy. */
-    | { is: "copying"; table: TableName; rows: number; isDone: boolean }
+    /** The number of a table's rows in the copy. The table waits if it couldn't be copied. */
+    | { is: "copying"; table: TableName; rows: number; state: "waiting" | "copying" | "copied" }
     | { is: "checked"; table: TableName; check: TableCheck };
 
 export interface CloneOutcome {
