@@ -194,6 +194,7 @@ export function startDebuggedOracle(connection: Partial<Target["connection"]> = 
                 return none;
             },
             executeMany: async () => [],
+            changeRows: async () => [],
             readOutput: async () => output.splice(0),
             inTransaction: () => isOpen,
             schema: () => "LEDGER",

@@ -1,6 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { maxOracleBytes } from "../binary-value/binaryValueSql.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
@@ -59,6 +60,8 @@ const longestText = 20_000_000;
 const partLength = 1_000_000;
 /** The script isn't secret, so its file gets the usual permissions, limited by the user's umask. */
 const usualMode = 0o666;
+
+const isTooLongForScript = new RegExp(String.raw`HEXTORAW\('[^']{${2 * maxOracleBytes + 1}}`);
 
 /** Texts that the column's collation may treat as equal become the same text. */
 const keyTextsOf = ({ columns }: ChangedTable): OrderedTable["keyTexts"] =>
@@ -227,6 +230,19 @@ export default job(
                 notes.push(`The database numbers ${table.name}.${given[0]!.target.name}, so existing rows keep their numbers.`);
             }
         }
+        for (const [at, { table, taken, counts }] of engine === "oracle" ? tables.entries() : []) {
+            const { path, columns } = changes.all[at]!;
+            const numbered = columns.find(({ isGiven }) => isGiven);
+            if (numbered && takenCount(taken.missing, counts.missing) > 0) {
+                const accept = (numbers: string): string =>
+                    `ALTER TABLE ${path} MODIFY (${numbered.name} GENERATED ${numbers} AS IDENTITY)`;
+                const why = `Oracle always numbers ${table.name}.${numbered.target.name} itself, so it refuses these new rows. Run ${accept("BY DEFAULT")} first, and ${accept("ALWAYS")} afterwards.`;
+                notes.push(why);
+                if (typeof does !== "object" || !("show" in does)) {
+                    throw new Error(why);
+                }
+            }
+        }
         const unclear = tables.find(
             ({ isRepeating, taken, counts }, at) =>
                 isRepeating
@@ -258,6 +274,11 @@ export default job(
             // A PL/SQL block has its own semicolon.
             yield* [...frame.first, ...frame.before].map((text) => (text.startsWith("DECLARE") ? `${text}\n/\n` : `${text};\n`));
             for (const change of changes.written()) {
+                if (engine === "oracle" && isTooLongForScript.test(change.sql)) {
+                    throw new Error(
+                        `Oracle's scripts can't contain values of more than ${maxOracleBytes} bytes, such as files. Run the changes here instead.`,
+                    );
+                }
                 yield `${scriptLine(change)};\n`;
             }
             yield* [...frame.after, ...frame.last].map((text) => `${text};\n`);

@@ -12,7 +12,7 @@ import type { ScriptFrame } from "./scriptFrame.ts";
 import { scriptLine } from "./scriptGenerator.ts";
 
 /** The number of statements sent at once to servers that accept several and report on each. This saves round trips. */
-const atOnce: Record<EngineId, number> = { pgsql: 1000, mssql: 100, mysql: 1000, oracle: 1, sqlite: 100 };
+const atOnce: Record<EngineId, number> = { pgsql: 1000, mssql: 100, mysql: 1000, oracle: 1000, sqlite: 100 };
 /** In UTF-16 units. Statements are combined up to this length, since servers and strings have limits. */
 const longest = 500_000;
 
@@ -73,6 +73,9 @@ async function changedRows(
     engine: EngineId,
     changes: readonly WrittenChange[],
 ): Promise<{ counts: number[]; failure?: Error }> {
+    if (session.changeEach) {
+        return session.changeEach(changes.map(({ sql }) => sql));
+    }
     const own = ownCounts[engine];
     const counts: number[] = [];
     let failure: Error | undefined;

@@ -167,6 +167,10 @@ function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, ow
             // In this form, the server reads the bytes as a number. Otherwise it would compare them as a text.
             return `${name} = ${written.replace(/^X'(\w+)'$/i, "0x$1")} + 0`;
         }
+        if (engine === "oracle" && /^date$/i.test(target.type)) {
+            // If the column were compared with a timestamp, its index couldn't be used.
+            return `${name} = CAST(${written} AS DATE)`;
+        }
         if (isMysqlVector(type)) {
             return `CAST(${name} AS BINARY) = ${written}`;
         }

@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { bytesInSql } from "../binary-value/binaryValueSql.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { valueSql } from "../sqlValues.ts";
@@ -43,6 +44,9 @@ function timeIn(engine: EngineId, type: CanonicalType, text: string): string {
 
 /** Writes a value from a column of the same engine as an SQL expression. */
 export function ownValue(engine: EngineId, { kind, type }: Pick<ResultColumn, "kind" | "type">, value: Cell): string {
+    if (engine === "oracle" && value instanceof Uint8Array) {
+        return bytesInSql(engine, value);
+    }
     if (engine !== "sqlite" || typeof value !== "string") {
         return valueSql(engine, { kind, type }, value);
     }
@@ -61,7 +65,7 @@ export function convertedValue(engine: EngineId, column: ResultColumn, type: Can
     if (typeof value !== "string") {
         // SQLite's text columns store bytes as they are.
         const isShown = type.kind === "uuid" || (type.kind === "text" && engine !== "sqlite");
-        return valueSql(engine, { kind }, isShown ? shownText(value) : value);
+        return isShown ? valueSql(engine, { kind }, shownText(value)) : ownValue(engine, column, value);
     }
     switch (type.kind) {
         case "boolean":
@@ -74,7 +78,7 @@ export function convertedValue(engine: EngineId, column: ResultColumn, type: Can
         case "timestamp":
             return valueSql(engine, column, timeIn(engine, type, value));
         case "binary":
-            return valueSql(engine, { kind: "binary" }, Buffer.from(value));
+            return ownValue(engine, { kind: "binary", type: "" }, Buffer.from(value));
         default:
             return valueSql(engine, column, value);
     }

@@ -175,6 +175,7 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
                 { row: 2, failure: failed("ORA-02290", "check constraint (HR.ID_POSITIVE) violated") },
             ];
         },
+        changeRows: async () => [],
         readOutput: async () => [],
         inTransaction: () => true,
         schema: () => "HR",

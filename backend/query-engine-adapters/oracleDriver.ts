@@ -16,7 +16,7 @@ import { openStream } from "../network/openStream.ts";
 import { tlsOptions } from "../network/tlsOptions.ts";
 import type { Cell, ResultColumn, ValueKind } from "../sessions/engineSession.ts";
 import { beforeFirstWord } from "./firstWord.ts";
-import type { OracleAnswer, OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
+import type { OracleAnswer, OracleFailure, OraclePort, OracleRows, OracleValue } from "./oraclePort.ts";
 import {
     daysText,
     ExactNumber,
@@ -308,6 +308,30 @@ function userOf({ connection: { user = "" } }: Target): { user: string; privileg
     return { user: name, ...(right && { privilege: right.toLowerCase() === "sysdba" ? oracledb.SYSDBA : oracledb.SYSOPER }) };
 }
 
+/** In bytes. The server allows four times as many for its own character set, and a CHAR can have 2000. */
+const longestFixed = 500;
+
+/** Describes the parameters of a statement that runs for many rows. */
+const bindingsOf = (rows: readonly OracleValue[][], textType: oracledb.DbType): oracledb.BindDefinition[] =>
+    (rows[0] ?? []).map((_, at) => {
+        const values = rows.flatMap((row) => row[at] ?? []);
+        const [first] = values;
+        if (typeof first === "number" || typeof first === "bigint") {
+            return { type: oracledb.DB_TYPE_NUMBER };
+        }
+        // A longer value would make all rows fail.
+        const maxSize = values.reduce<number>((most, value) => Math.max(most, Buffer.byteLength(value as string | Uint8Array)), 1);
+        const type = first instanceof Uint8Array ? oracledb.DB_TYPE_RAW : maxSize > longestFixed ? oracledb.DB_TYPE_VARCHAR : textType;
+        return { type, maxSize };
+    });
+
+const refusedRows = (errors: unknown): { row: number; failure: OracleFailure }[] =>
+    ((errors ?? []) as (Error & { offset: number })[]).map((failure) => {
+        // Unlike other errors, these have their code only in the message.
+        const [code] = /^ORA-\d+/.exec(failure.message) ?? [];
+        return { row: failure.offset, failure: Object.assign(failure, { code }) };
+    });
+
 const isUnknown = ({ code }: OracleFailure): boolean => code === "NJS-518" || code === "NJS-519";
 
 /** The driver would send a block that begins with a label as SQL. */
@@ -368,20 +392,24 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
             };
         },
         async executeMany(text, rows) {
-            const bindDefs = (rows[0] ?? []).map((_, at) => {
-                const values = rows.flatMap((row) => row[at] ?? []);
-                return {
-                    type: values[0] instanceof Uint8Array ? oracledb.DB_TYPE_RAW : oracledb.DB_TYPE_VARCHAR,
-                    // A longer value would make all rows fail.
-                    maxSize: values.reduce((most, value) => Math.max(most, Buffer.byteLength(value)), 1),
-                };
+            const { batchErrors } = await connection.executeMany(text, rows as unknown[][], {
+                bindDefs: bindingsOf(rows, oracledb.DB_TYPE_VARCHAR),
+                batchErrors: true,
             });
-            const { batchErrors = [] } = await connection.executeMany(text, rows as unknown[][], { bindDefs, batchErrors: true });
-            return (batchErrors as (Error & { offset: number })[]).map((failure) => {
-                // Unlike other errors, these have their code only in the message.
-                const [code] = /^ORA-\d+/.exec(failure.message) ?? [];
-                return { row: failure.offset, failure: Object.assign(failure, { code }) };
+            return refusedRows(batchErrors);
+        },
+        async changeRows(text, rows) {
+            const { batchErrors, dmlRowCounts = [] } = await connection.executeMany(text, rows as unknown[][], {
+                // Like a literal, such a value equals a CHAR without its trailing spaces.
+                bindDefs: bindingsOf(rows, oracledb.DB_TYPE_CHAR),
+                batchErrors: true,
+                dmlRowCounts: true,
             });
+            const [refused] = refusedRows(batchErrors);
+            if (refused) {
+                throw Object.assign(refused.failure, { row: refused.row });
+            }
+            return dmlRowCounts;
         },
         async readOutput() {
             const lines: string[] = [];

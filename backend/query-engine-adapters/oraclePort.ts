@@ -26,7 +26,7 @@ export interface OracleFailure extends Error {
     offset?: number;
 }
 
-export type OracleValue = string | Uint8Array | null;
+export type OracleValue = string | number | bigint | Uint8Array | null;
 
 /** The parts of the Oracle driver that a session uses. */
 export interface OraclePort {
@@ -36,6 +36,8 @@ export interface OraclePort {
     execute(text: string, parameters?: (string | number | null)[]): Promise<OracleAnswer>;
     /** Executes a statement for each row of values, and returns the errors of those that fail. All other rows are processed. */
     executeMany(text: string, rows: readonly OracleValue[][]): Promise<{ row: number; failure: OracleFailure }[]>;
+    /** Executes a statement for each row of values, which have the meaning of literals. Returns the numbers of rows that each one has changed. */
+    changeRows(text: string, rows: readonly OracleValue[][]): Promise<number[]>;
     /** Returns what programs have written with DBMS_OUTPUT since the last call. */
     readOutput(): Promise<string[]>;
     inTransaction(): boolean;

@@ -110,6 +110,7 @@ function sessionOf(
             number: "41",
             execute: async (text, parameters) => ({ results: [], changed: 0, isFaulty: false, ...answers(text, parameters) }),
             executeMany: async () => [],
+            changeRows: async () => [],
             readOutput: async () => [],
             inTransaction: () => false,
             schema: () => "HR",
@@ -257,6 +258,48 @@ test("reading pauses while rows can't be stored, and a cancel ends it", async ()
     session.cancel();
     free!();
     expect(await running).toMatchObject({ worked: false, told: [{ state: "cut off" }, { text: "printed" }] });
+});
+
+const update = (values: string, id: number): string => `UPDATE "T 1" SET ${values} WHERE ID = ${id}`;
+
+test("changes of rows are sent with parameters, and together if they differ only in their values", async () => {
+    const sent: unknown[] = [];
+    const mutating = failure("ORA-04091", "table HR.T is mutating");
+    const session = sessionOf(() => ({}), {
+        async changeRows(text, rows) {
+            sent.push([text, ...rows.map((row) => row.map(String).join("|"))]);
+            if (text.startsWith("INSERT") && rows.length > 1) {
+                throw mutating;
+            }
+            if (text.startsWith("DELETE")) {
+                throw Object.assign(failure("ORA-02292", "child record found"), { row: 1 });
+            }
+            return rows.map(() => 1);
+        },
+    });
+    const { counts, failure: refused } = await session.changeEach!([
+        update(`A = 'it''s' || chr(13) || '' || chr(10)\n|| 'b', D = timestamp '2027-01-02 03:04:05', N = -1.5, X = NULL`, 1),
+        update(`A = 'c', D = timestamp '2027-01-02 03:04:05.25', N = -.25, X = NULL`, 2),
+        update("A = HEXTORAW('6162'), B2 = 1.234567890123456789, C = 1E10", 3),
+        "INSERT INTO T VALUES (1)",
+        "INSERT INTO T VALUES (2)",
+        "DELETE FROM T WHERE ID = 1",
+        "DELETE FROM T WHERE ID = 2",
+        "DELETE FROM T WHERE ID = 3",
+    ]);
+    expect(sent).toEqual([
+        [
+            `UPDATE "T 1" SET A = :1, D = TO_TIMESTAMP(:2, 'YYYY-MM-DD HH24:MI:SS.FF'), N = -:3, X = NULL WHERE ID = :4`,
+            "it's\r\nb|2027-01-02 03:04:05.0|1.5|1",
+            "c|2027-01-02 03:04:05.25|0.25|2",
+        ],
+        [`UPDATE "T 1" SET A = :1, B2 = 1.234567890123456789, C = 1E10 WHERE ID = :2`, "ab|3"],
+        ["INSERT INTO T VALUES (:1)", "1", "2"],
+        ["INSERT INTO T VALUES (:1)", "1"],
+        ["INSERT INTO T VALUES (:1)", "2"],
+        ["DELETE FROM T WHERE ID = :1", "1", "2", "3"],
+    ]);
+    expect([counts.length, refused?.message]).toEqual([6, "child record found"]);
 });
 
 test("files are read in small portions, since the driver keeps each portion in memory", async () => {

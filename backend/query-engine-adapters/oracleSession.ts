@@ -4,6 +4,7 @@ import { reservedWords } from "../../language/reservedWords.ts";
 import type { Cell, EngineSession, OpenSession, Sink, Statement } from "../sessions/engineSession.ts";
 import { beforeFirstWord, changesData, firstWord } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
+import { runOracleChanges } from "./oracleChanges.ts";
 import { endsOracleSession, oracleError, programError, programErrors, storedProgram } from "./oracleMessages.ts";
 import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oraclePort.ts";
 
@@ -165,6 +166,15 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline, readsO
             isCancelled = false;
             try {
                 return await lifeline.whileAlive(port.executeMany(text, rows));
+            } finally {
+                isRunning = false;
+            }
+        },
+        async changeEach(statements) {
+            isRunning = true;
+            isCancelled = false;
+            try {
+                return await lifeline.whileAlive(runOracleChanges(port, statements));
             } finally {
                 isRunning = false;
             }

@@ -121,6 +121,11 @@ export interface EngineSession {
      * to the sink; the promise rejects only when the session itself is lost.
      */
     run(statement: Statement, sink: Sink): Promise<boolean>;
+    /**
+     * Runs statements until one fails, and returns the number of rows that each has changed. Only for an engine that can't run several at
+     * once in any other way.
+     */
+    changeEach?(statements: readonly string[]): Promise<{ counts: number[]; failure?: Error }>;
     /** Settles when the server has answered in any way. Has no effect that a statement could notice. */
     ping(): Promise<void>;
     /** Asks the server to stop what it is doing. `run` then settles by itself, or never if the engine can't stop. */

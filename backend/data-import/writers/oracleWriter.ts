@@ -2,6 +2,7 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import { oracleCodes } from "../../../language/sqlTexts.ts";
 import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { triggerNumbers } from "../../ddl/triggerNumbers.ts";
+import { withFraction } from "../../query-engine-adapters/oracleParameters.ts";
 import type { OracleValue } from "../../query-engine-adapters/oraclePort.ts";
 import { openOracleSession, type OracleSession } from "../../query-engine-adapters/oracleSession.ts";
 import { openSession } from "../../sessions/openEngineSession.ts";
@@ -36,10 +37,6 @@ const longestText = 4000;
 
 /** With codes for all characters, a longer text might not fit into a parameter. */
 const mostCodes = 800;
-
-/** A format with a fraction requires one in the value. */
-const withFraction = (text: string): string =>
-    text.replace(/(:\d\d)(\.\d+)? ?(?=$|[-+]\d\d:?\d\d$)/, (_, seconds, fraction = ".0") => `${seconds}${fraction}`);
 
 function bindingOf({ type }: ImportColumn): Binding {
     switch (type.kind) {
