@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { maxOracleBytes } from "../binary-value/binaryValueSql.ts";
+import { oracleScriptStatement } from "../binary-value/oracleScript.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
@@ -60,8 +60,6 @@ const longestText = 20_000_000;
 const partLength = 1_000_000;
 /** The script isn't secret, so its file gets the usual permissions, limited by the user's umask. */
 const usualMode = 0o666;
-
-const isTooLongForScript = new RegExp(String.raw`HEXTORAW\('[^']{${2 * maxOracleBytes + 1}}`);
 
 /** Texts that the column's collation may treat as equal become the same text. */
 const keyTextsOf = ({ columns }: ChangedTable): OrderedTable["keyTexts"] =>
@@ -274,12 +272,7 @@ export default job(
             // A PL/SQL block has its own semicolon.
             yield* [...frame.first, ...frame.before].map((text) => (text.startsWith("DECLARE") ? `${text}\n/\n` : `${text};\n`));
             for (const change of changes.written()) {
-                if (engine === "oracle" && isTooLongForScript.test(change.sql)) {
-                    throw new Error(
-                        `Oracle's scripts can't contain values of more than ${maxOracleBytes} bytes, such as files. Run the changes here instead.`,
-                    );
-                }
-                yield `${scriptLine(change)};\n`;
+                yield engine === "oracle" ? oracleScriptStatement(change.sql) : `${scriptLine(change)};\n`;
             }
             yield* [...frame.after, ...frame.last].map((text) => `${text};\n`);
         }

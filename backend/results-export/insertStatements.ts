@@ -1,6 +1,8 @@
 import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
+import { bytesInSql } from "../binary-value/binaryValueSql.ts";
+import { oracleScriptStatement } from "../binary-value/oracleScript.ts";
 import { valueSql } from "../sqlValues.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
@@ -32,14 +34,19 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
         // Otherwise Oracle's console would ask for a value at each "&".
         begin: engine === "oracle" ? "SET DEFINE OFF\n" : isSet ? acceptNumbers(table, "ON") : "",
         row(cells, before) {
-            const written = cells.map((value, at) => valueSql(engine, columns[at]!, value));
+            const written = cells.map((value, at) =>
+                engine === "oracle" && value instanceof Uint8Array ? bytesInSql(engine, value) : valueSql(engine, columns[at]!, value),
+            );
             const isLong = engine === "oracle" && written.reduce((sum, value) => sum + value.length, 0) > longOracleLine;
             const values = `(${written.join(isLong ? ",\n" : ", ")})`;
+            if (engine === "oracle") {
+                return oracleScriptStatement(into + values);
+            }
             const isFirst = before === 0 || rows === mostRows[engine] || length > enoughText;
             rows = isFirst ? 1 : rows + 1;
             length = isFirst ? values.length : length + values.length;
             return isFirst ? `${before > 0 ? next : ""}${into}${values}` : `,\n${values}`;
         },
-        end: (rows) => (rows > 0 ? ";\n" : "") + (isSet ? acceptNumbers(table, "OFF") : ""),
+        end: (rows) => (rows > 0 && engine !== "oracle" ? ";\n" : "") + (isSet ? acceptNumbers(table, "OFF") : ""),
     };
 }

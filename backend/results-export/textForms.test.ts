@@ -128,6 +128,18 @@ test("values are written so that each engine reads them correctly", () => {
     expect(insert("oracle", ["timestamp", "date"], ["2024-03-01 10:00:00", "2024-03-01"])).toBe(
         "SET DEFINE OFF\nINSERT INTO t (\"a]b`c\", \"d\") VALUES\n(timestamp '2024-03-01 10:00:00', date '2024-03-01');\n",
     );
+    expect(insert("oracle", ["binary", "integer"], [Buffer.alloc(2100, 1), "7"])).toBe(`SET DEFINE OFF
+DECLARE
+long_bytes_1 BLOB;
+BEGIN
+DBMS_LOB.CREATETEMPORARY(long_bytes_1, TRUE);
+${[1000, 1000, 100].map((count) => `DBMS_LOB.WRITEAPPEND(long_bytes_1, ${count}, HEXTORAW('${"01".repeat(count)}'));`).join("\n")}
+INSERT INTO t ("a]b\`c", "d") VALUES
+(long_bytes_1,
+7);
+END;
+/
+`);
     const shape = "MDSYS.SDO_GEOMETRY(2001, 8307, MDSYS.SDO_POINT_TYPE(-1.5, 2E-7, NULL), NULL, NULL)";
     expect(insert("oracle", ["spatial", "spatial"], [shape, `${shape} || x`])).toContain(`(${shape}, '${shape} || x')`);
     expect(insert("sqlite", ["number", "text"], ["007", "a\0b"])).toBe(
