@@ -1,5 +1,6 @@
 // The server keeps each statement text that it has seen in a pool that all users share. Thousands of texts that differ only in their values
 // would push out the statements of others, and each one would have to be compiled.
+import type { Statement } from "../sessions/engineSession.ts";
 import type { OracleValue } from "./oraclePort.ts";
 
 /** A format with a fraction requires one in the value. */
@@ -29,6 +30,12 @@ function timeParameter(kind: string, text: string): { format: string; value: str
               format: zone ? "TO_TIMESTAMP_TZ(?, 'YYYY-MM-DD HH24:MI:SS.FFTZH:TZM')" : "TO_TIMESTAMP(?, 'YYYY-MM-DD HH24:MI:SS.FF')",
               value: withFraction(text),
           };
+}
+
+/** Sends the bytes in a statement as further parameters. */
+export function withByteParameters({ text, parameters = [] }: Statement): Statement {
+    const all = [...parameters];
+    return { text: text.replaceAll(/HEXTORAW\('([\da-f]+)'\)/g, (_, digits: string) => `HEXTORAW(:${all.push(digits)})`), parameters: all };
 }
 
 /** Replaces the values in a statement that was written by `valueSql` with parameters. */

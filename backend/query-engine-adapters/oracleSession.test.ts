@@ -18,6 +18,7 @@ import { Lifeline } from "./lifeline.ts";
 import { connectOracle } from "./oracleDriver.ts";
 import { oracleError } from "./oracleMessages.ts";
 import type { OracleAnswer, OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
+import { withByteParameters } from "./oracleParameters.ts";
 import { createOracleSession, type OracleSession } from "./oracleSession.ts";
 import { daysText, jsonText, oracleNumberText, yearsText } from "./oracleValues.ts";
 
@@ -299,6 +300,11 @@ test("changes of rows are sent with parameters, and together if they differ only
         ["INSERT INTO T VALUES (:1)", "2"],
         ["DELETE FROM T WHERE ID = :1", "1", "2", "3"],
     ]);
+    const append = { text: "BEGIN DBMS_LOB.APPEND(b, TO_BLOB(HEXTORAW('61'))); a(:1, HEXTORAW('62')); END;", parameters: ["7"] };
+    expect(withByteParameters(append)).toEqual({
+        text: "BEGIN DBMS_LOB.APPEND(b, TO_BLOB(HEXTORAW(:2))); a(:1, HEXTORAW(:3)); END;",
+        parameters: ["7", "61", "62"],
+    });
     expect([counts.length, refused?.message]).toEqual([6, "child record found"]);
 });
 

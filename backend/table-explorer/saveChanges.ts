@@ -1,5 +1,6 @@
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import { ChangedRows, lots, nameOf, type Key } from "./changedRows.ts";
+import { withByteParameters } from "../query-engine-adapters/oracleParameters.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
@@ -286,7 +287,8 @@ export class ChangeRun {
         const inRow = (write: (where: string) => string): Statement =>
             this.rows.statement((value) => write(keyCondition(this.table, key, value)));
         for await (const append of restOf(file, this.table, this.files)) {
-            await this.session.query(inRow(append), { signal: this.signal });
+            const statement = inRow(append);
+            await this.session.query(engine === "oracle" ? withByteParameters(statement) : statement, { signal: this.signal });
         }
         const length = binaryParts[engine].length(nameInSql(engine, column.name));
         const [[kept] = []] = await this.session.rows(inRow((where) => `SELECT ${length} FROM ${this.table.path} WHERE ${where}`));
