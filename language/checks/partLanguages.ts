@@ -13,7 +13,7 @@ function batchStatements(words: readonly Word[]): Part[] {
         end,
         kind: isCondition ? "condition" : "statement",
     }));
-    const returns = new Set(words.flatMap(({ key, start }) => (key === "RETURN" ? [start] : [])));
+    const returns = new Set(words.filter(({ key }) => key === "RETURN").map(({ start }) => start));
     const isReturn = ({ start }: Part): boolean => returns.has(start);
     return statements.filter((statement, index) => !isReturn(statement) && !(index > 0 && isReturn(statements[index - 1]!)));
 }

@@ -38,13 +38,14 @@ const routine = /^(?:PROC|PROCEDURE|FUNCTION|TRIGGER|VIEW)$/;
 /** Returns the words outside of parentheses. The end of a query in parentheses has its own key. */
 function outerWords(words: readonly Word[]): Word[] {
     let isQuery = false;
-    return words.flatMap((word, index) => {
-        if (word.depth > 0) {
-            return [];
+    const outer: Word[] = [];
+    for (const [index, word] of words.entries()) {
+        if (word.depth === 0) {
+            isQuery = word.key === "(" ? words[index + 1]?.key === "SELECT" : isQuery;
+            outer.push(word.key === ")" && isQuery ? { ...word, key: "(SELECT)" } : word);
         }
-        isQuery = word.key === "(" ? words[index + 1]?.key === "SELECT" : isQuery;
-        return [word.key === ")" && isQuery ? { ...word, key: "(SELECT)" } : word];
-    });
+    }
+    return outer;
 }
 
 const keyAt = (words: readonly Word[], at: number): string => words[at]?.key ?? "";
@@ -55,7 +56,12 @@ const isLabel = (words: readonly Word[], at: number): boolean =>
 
 /** Whether a statement may start at a word, judging by the word and its neighbours. */
 function mayBegin(words: readonly Word[], at: number): boolean {
-    const [key, next, afterNext, before] = [keyAt(words, at), keyAt(words, at + 1), keyAt(words, at + 2), keyAt(words, at - 1)];
+    const [key, next] = [keyAt(words, at), keyAt(words, at + 1)];
+    // Most words can't start a statement.
+    if (!verbs.has(key) && !phrases[key] && next !== ":") {
+        return false;
+    }
+    const [afterNext, before] = [keyAt(words, at + 2), keyAt(words, at - 1)];
     if (carriesOn.test(before) || (before === "ALL" && keyAt(words, at - 2) === "UNION") || next === "=") {
         return false;
     }

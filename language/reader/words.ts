@@ -14,44 +14,68 @@ export interface Word extends Span {
     depth: number;
 }
 
-const wordOrSign = /[\w@#$\u0080-\uFFFF]+|\S/g;
-/** In PostgreSQL, @ and # are operators. */
-const wordOrSignOfPostgres = /[\w$\u0080-\uFFFF]+|\S/g;
-/** In MySQL, # starts a comment, even directly after a word. */
-const wordOrSignOfMySql = /[\w@$\u0080-\uFFFF]+|\S/g;
+type Sort = "blank" | "word" | "sign";
 
-/** Returns the words and signs in a part of the code. This needs no grammar, so no mistake can stop it. */
+/** Returns the sort of each ASCII character. All others are parts of words. */
+const sortsOf = (inWords: RegExp): Sort[] =>
+    Array.from({ length: 128 }, (_, code) => {
+        const sign = String.fromCharCode(code);
+        return /\s/.test(sign) ? "blank" : inWords.test(sign) ? "word" : "sign";
+    });
+
+const usual = sortsOf(/[\w@#$]/);
+const sorts: Record<EngineId, readonly Sort[]> = {
+    mssql: usual,
+    oracle: usual,
+    sqlite: usual,
+    // In PostgreSQL, @ and # are operators.
+    pgsql: sortsOf(/[\w$]/),
+    // In MySQL, # starts a comment, even directly after a word.
+    mysql: sortsOf(/[\w@$]/),
+};
+
+/** Strings, quoted names and comments start with one of these. */
+const opening = /['"`[\-/#$]/;
+
+/**
+ * Returns the words and signs in a part of the code. This needs no grammar, so no mistake can stop it. It has to be fast, because a long
+ * script is often read again after a single key press.
+ */
 export function wordsIn(text: string, engine: EngineId, start = 0, end = text.length): Word[] {
     const lexis = lexisOf[engine];
-    const pattern = engine === "pgsql" ? wordOrSignOfPostgres : engine === "mysql" ? wordOrSignOfMySql : wordOrSign;
+    const sortsHere = sorts[engine];
+    const sortAt = (at: number): Sort => sortsHere[text.charCodeAt(at)] ?? "word";
     const stringQuotes = engine === "mysql" ? "'\"$" : "'$";
     const words: Word[] = [];
+    const behind = Math.min(end, text.length);
     let depth = 0;
-    pattern.lastIndex = start;
-    for (let found = pattern.exec(text); found && found.index < end; found = pattern.exec(text)) {
-        const { 0: own, index: at } = found;
-        const mark = own.charAt(0);
-        const quiet = /[\w@]/.test(mark) ? at : Math.min(quietEnd(text, at, lexis), end);
-        const wordEnd = quiet > at ? quiet : at + own.length;
-        pattern.lastIndex = wordEnd;
-        if (quiet > at && /[-/#]/.test(mark)) {
+    for (let at = start, next = start; at < behind; at = next) {
+        const sort = sortAt(at);
+        next = at + 1;
+        if (sort === "blank") {
             continue;
         }
-        depth -= own === ")" && depth > 0 ? 1 : 0;
-        const kind =
-            quiet > at
-                ? stringQuotes.includes(mark)
-                    ? "string"
-                    : "name"
-                : own.length > 1 || /[\w\u0080-\uFFFF]/.test(mark)
-                  ? "word"
-                  : "sign";
-        const content = (quiet > at ? text.slice(at + 1, wordEnd - 1) : own).toUpperCase();
+        if (sort === "word") {
+            while (next < text.length && sortAt(next) === "word") {
+                next++;
+            }
+        }
+        const mark = text.charAt(at);
+        const quiet = opening.test(mark) ? Math.min(quietEnd(text, at, lexis), end) : at;
+        const isQuiet = quiet > at;
+        next = isQuiet ? quiet : next;
+        if (isQuiet && /[-/#]/.test(mark)) {
+            continue;
+        }
+        const isWord = next - at > 1 || (sort === "word" && !/[@#$]/.test(mark));
+        const kind = isQuiet ? (stringQuotes.includes(mark) ? "string" : "name") : isWord ? "word" : "sign";
+        const content = (isQuiet ? text.slice(at + 1, next - 1) : text.slice(at, next)).toUpperCase();
+        depth -= content === ")" && !isQuiet && depth > 0 ? 1 : 0;
         const before = words.at(-1);
         const isPrefixed = kind === "string" && before?.end === at && /^(?:N|E|Q|NQ)$/.test(before.key);
         const first = isPrefixed ? words.pop()!.start : at;
-        words.push({ kind, key: quiet > at ? "" : content, content, start: first, end: wordEnd, depth });
-        depth += own === "(" ? 1 : 0;
+        words.push({ kind, key: isQuiet ? "" : content, content, start: first, end: next, depth });
+        depth += content === "(" && !isQuiet ? 1 : 0;
     }
     return words;
 }
