@@ -232,9 +232,8 @@ export default job(
             const { path, columns } = changes.all[at]!;
             const numbered = columns.find(({ isGiven }) => isGiven);
             if (numbered && takenCount(taken.missing, counts.missing) > 0) {
-                const accept = (numbers: string): string =>
-                    `ALTER TABLE ${path} MODIFY (${numbered.name} GENERATED ${numbers} AS IDENTITY)`;
-                const why = `Oracle always numbers ${table.name}.${numbered.target.name} itself, so it refuses these new rows. Run ${accept("BY DEFAULT")} first, and ${accept("ALWAYS")} afterwards.`;
+                const accept = (numbers: string): string => `ALTER TABLE ${path} MODIFY (${numbered.name} GENERATED ${numbers})`;
+                const why = `Oracle always numbers ${table.name}.${numbered.target.name} itself, so it refuses these new rows. Run ${accept("BY DEFAULT AS IDENTITY")} first, and ${accept("ALWAYS AS IDENTITY (START WITH LIMIT VALUE)")} afterwards.`;
                 notes.push(why);
                 if (typeof does !== "object" || !("show" in does)) {
                     throw new Error(why);

@@ -7,6 +7,22 @@ const typeOf = (value: OracleValue): string => (typeof value === "bigint" ? "num
 /** A trigger for each row may only read its own table if the statement inserts a single row. */
 const readsOwnTable = "ORA-04091";
 
+/** Inserts each row, and returns the errors of those that fail. */
+export async function insertOracleRows(
+    port: OraclePort,
+    text: string,
+    rows: readonly OracleValue[][],
+): ReturnType<OraclePort["executeMany"]> {
+    const failures = await port.executeMany(text, rows);
+    const isAlone = ({ failure }: { failure: OracleFailure }): boolean => rows.length > 1 && failure.code === readsOwnTable;
+    const refused = failures.filter((failed) => !isAlone(failed));
+    for (const { row } of failures.filter(isAlone)) {
+        const again = await port.executeMany(text, [rows[row]!]);
+        refused.push(...again.map(({ failure }) => ({ row, failure })));
+    }
+    return refused;
+}
+
 /** Returns the number of rows that each change has affected. An error has the number of the change that failed. */
 async function runTogether(port: OraclePort, text: string, rows: readonly OracleValue[][]): Promise<number[]> {
     if (rows.length > 1) {

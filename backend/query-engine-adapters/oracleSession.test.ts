@@ -308,6 +308,16 @@ test("changes of rows are sent with parameters, and together if they differ only
     expect([counts.length, refused?.message]).toEqual([6, "child record found"]);
 });
 
+test("rows are inserted one by one if a trigger reads their table", async () => {
+    const session = sessionOf(() => ({}), {
+        executeMany: async (_, rows) =>
+            rows.length > 1
+                ? rows.map((_row, row) => ({ row, failure: failure("ORA-04091", "table HR.T is mutating") }))
+                : rows.flatMap(([value]) => (value === "2" ? [{ row: 0, failure: failure("ORA-00001", "twice") }] : [])),
+    });
+    expect(await session.insertRows("insert", [["1"], ["2"], ["3"]])).toMatchObject([{ row: 1, failure: { code: "ORA-00001" } }]);
+});
+
 test("files are read in small portions, since the driver keeps each portion in memory", async () => {
     const counts: number[] = [];
     const rows = (type: string, length: number): OracleRows => ({

@@ -4,7 +4,7 @@ import { reservedWords } from "../../language/reservedWords.ts";
 import type { Cell, EngineSession, OpenSession, Sink, Statement } from "../sessions/engineSession.ts";
 import { beforeFirstWord, changesData, firstWord } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
-import { runOracleChanges } from "./oracleChanges.ts";
+import { insertOracleRows, runOracleChanges } from "./oracleChanges.ts";
 import { endsOracleSession, oracleError, programError, programErrors, storedProgram } from "./oracleMessages.ts";
 import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oraclePort.ts";
 
@@ -165,7 +165,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline, readsO
             isRunning = true;
             isCancelled = false;
             try {
-                return await lifeline.whileAlive(port.executeMany(text, rows));
+                return await lifeline.whileAlive(insertOracleRows(port, text, rows));
             } finally {
                 isRunning = false;
             }
