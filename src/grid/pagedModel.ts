@@ -33,6 +33,8 @@ export abstract class PagedModel extends GridModel {
     public showsWhere = false;
     declare protected coming: WantedRows | undefined;
     private readonly pages: PagedSource;
+    /** The active cell until the user chooses one. */
+    private readonly firstActive = this.selection.active;
     /** The message that explains why further pages aren't loaded automatically. Loading resumes when the user closes it. */
     private whyStopped: string | undefined;
 
@@ -110,7 +112,9 @@ export abstract class PagedModel extends GridModel {
      */
     protected putRows(put: () => void, asked?: Place): void {
         const { active, meant } = this.selection;
-        const name = this.hasBegun && meant.some(({ bottom }) => bottom < Infinity) ? this.nameOf(active.row) : undefined;
+        // Before the first rows have arrived, the user may already have added one.
+        const isChosen = this.hasBegun || active !== this.firstActive;
+        const name = isChosen && meant.some(({ bottom }) => bottom < Infinity) ? this.nameOf(active.row) : undefined;
         put();
         this.takeRows();
         if (asked && (active === asked || name === undefined)) {

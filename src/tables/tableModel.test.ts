@@ -20,7 +20,7 @@ import { remove } from "../../tools/systems.ts";
 import { backend } from "../backend/index.ts";
 import { tableOf } from "../grid/cellSelection.ts";
 import { copySelection } from "../grid/copying.ts";
-import { deleteRows, fill, paste, undo } from "../grid/editing.ts";
+import { addRow, deleteRows, fill, paste, undo } from "../grid/editing.ts";
 import { findNext } from "../grid/finding.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
@@ -96,11 +96,13 @@ afterAll(async () => {
     remove(folder);
 });
 
-async function open(name: string, order: { column: string }[] = []): Promise<TableModel> {
+async function open(name: string, order: { column: string }[] = [], meanwhile?: (model: TableModel) => void): Promise<TableModel> {
     const place = { connection: "shop", schema: "", name };
     const shape = await tableRequests.shape("tab", place, true);
     const model = new TableModel("tab", place, shape, true, { schema: "", name, filters: {}, order });
-    await model.refresh();
+    const reading = model.refresh();
+    meanwhile?.(model);
+    await reading;
     return model;
 }
 
@@ -381,6 +383,10 @@ test("the next change goes into the selected row, wherever it has moved, and int
     expect(model.problem).toMatch("the selected row is no longer here");
     choose(0);
     expect(await typed("after another choice")).toEqual(['["9"]']);
+
+    const early = await open("many", [], addRow);
+    await fill(early, "into a row added before the first ones arrived");
+    expect([...early.changes.rows.values()].map(({ isNew, values }) => [isNew, values.size])).toEqual([[true, 1]]);
 });
 
 test("a long binary value is compared only by its beginning, and changes made by others aren't overwritten", async () => {
