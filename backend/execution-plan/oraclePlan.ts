@@ -18,8 +18,9 @@ const realText = "select plan_table_output from table(dbms_xplan.display_cursor(
 const levelNow = "select value from v$parameter where name = 'statistics_level'";
 const lastRun = "select sql_id, child_number from v$sql where sql_text like :1 order by last_active_time desc";
 
-/** The plan can be shown without the server's own text. */
+/** Errors of our own queries would mark places in the user's statement. */
 const isOptional = { isNoise: () => true };
+const neededRights = "the right to read V$PARAMETER, V$SQL and V$SQL_PLAN_STATISTICS_ALL";
 
 let plans = 0;
 
@@ -67,11 +68,9 @@ export async function estimateOraclePlan(session: EngineSession, { text }: State
  * others.
  */
 export async function runWithOraclePlan(session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
-    const level = (await askRows(session, { text: levelNow }, sink))?.[0]?.value;
+    const level = (await askRows(session, { text: levelNow }, sink, isOptional))?.[0]?.value;
     if (typeof level !== "string") {
-        const text =
-            "Without the right to read V$PARAMETER and V$SQL_PLAN_STATISTICS_ALL there is no actual plan. The statement was not run.";
-        sink.message({ severity: "error", text });
+        sink.message({ severity: "error", text: `Without ${neededRights} there is no actual plan. The statement was not run.` });
         return false;
     }
     const mark = `/* plan ${Date.now().toString(36)}${++plans} */ `;
@@ -93,11 +92,15 @@ export async function runWithOraclePlan(session: EngineSession, statement: State
     } finally {
         await runSurely(session, `alter session set statistics_level = ${level}`);
     }
-    const [run] = (worked && (await askRows(session, { text: lastRun, parameters: [`${mark}%`] }, sink))) || [];
-    if (run) {
-        const parameters = [String(run.sql_id), Number(run.child_number)];
-        const rows = await askRows(session, { text: realRows, parameters }, sink);
-        givePlan(sink, rows && planOf(rows, await askRows(session, { text: realText, parameters }, sink, isOptional)), statement.text);
+    const found = worked ? await askRows(session, { text: lastRun, parameters: [`${mark}%`] }, sink, isOptional) : [];
+    const [run] = found ?? [];
+    const parameters = run ? [String(run.sql_id), Number(run.child_number)] : [];
+    const rows = run && (await askRows(session, { text: realRows, parameters }, sink, isOptional));
+    if (!found || (run && !rows)) {
+        sink.message({ severity: "warning", text: `Without ${neededRights} there is no actual plan.` });
+    }
+    if (rows) {
+        givePlan(sink, planOf(rows, await askRows(session, { text: realText, parameters }, sink, isOptional)), statement.text);
     }
     return worked;
 }
