@@ -9,9 +9,9 @@ export const withFraction = (text: string): string =>
 
 const literal = String.raw`'[^']*(?:''[^']*)*'`;
 const lineBreak = String.raw` \|\| chr\(1[03]\)\s\|\| `;
-/** Quoted names, bytes, texts and times, whole words, and numbers. */
+/** Quoted names, bytes, texts and times, whole words, numbers with an exponent, and others. */
 const parts = new RegExp(
-    String.raw`"[^"]*"|HEXTORAW\('(?<bytes>[\da-f]*)'\)|(?:(?<time>date|timestamp) )?(?<text>${literal}(?:${lineBreak}${literal})*)|[a-z_$#][\w$#]*|(?<number>\d+(?:\.\d+)?|\.\d+)(?![\w.])`,
+    String.raw`"[^"]*"|HEXTORAW\('(?<bytes>[\da-f]*)'\)|(?:(?<time>date|timestamp) )?(?<text>${literal}(?:${lineBreak}${literal})*)|[a-z_$#][\w$#]*|[\d.]+e[-+]?\d+|(?<number>\d+(?:\.\d+)?|\.\d+)(?![\w.])`,
     "gi",
 );
 

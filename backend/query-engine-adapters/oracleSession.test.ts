@@ -281,7 +281,7 @@ test("changes of rows are sent with parameters, and together if they differ only
     const { counts, failure: refused } = await session.changeEach!([
         update(`A = 'it''s' || chr(13) || '' || chr(10)\n|| 'b', D = timestamp '2027-01-02 03:04:05', N = -1.5, X = NULL`, 1),
         update(`A = 'c', D = timestamp '2027-01-02 03:04:05.25', N = -.25, X = NULL`, 2),
-        update("A = HEXTORAW('6162'), B2 = 1.234567890123456789, C = 1E10", 3),
+        update("A = HEXTORAW('6162'), B2 = 1.234567890123456789, C = 1.5E-7", 3),
         "INSERT INTO T VALUES (1)",
         "INSERT INTO T VALUES (2)",
         "DELETE FROM T WHERE ID = 1",
@@ -294,7 +294,7 @@ test("changes of rows are sent with parameters, and together if they differ only
             "it's\r\nb|2027-01-02 03:04:05.0|1.5|1",
             "c|2027-01-02 03:04:05.25|0.25|2",
         ],
-        [`UPDATE "T 1" SET A = :1, B2 = 1.234567890123456789, C = 1E10 WHERE ID = :2`, "ab|3"],
+        [`UPDATE "T 1" SET A = :1, B2 = 1.234567890123456789, C = 1.5E-7 WHERE ID = :2`, "ab|3"],
         ["INSERT INTO T VALUES (:1)", "1", "2"],
         ["INSERT INTO T VALUES (:1)", "1"],
         ["INSERT INTO T VALUES (:1)", "2"],
