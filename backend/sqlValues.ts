@@ -18,7 +18,7 @@ function numberSql(engine: EngineId, text: string, type: string): string {
             return text.replace("Infinity", "9e999");
         }
         // A column may contain any text. One that looks like a number is only written as a number if it doesn't change.
-        return isSqliteNumber(text) ? text : quotedText(engine, text);
+        return isSqliteNumber(text) ? text : textInSql(engine, text);
     }
     // Without an exponent, SQL Server reads a decimal number first, and the last digits may change when it becomes a float.
     const ending = engine === "mssql" && /^(?:float|real|double)/i.test(type) && !/e/i.test(text) ? "e0" : "";
@@ -107,7 +107,7 @@ export function valueSql(engine: EngineId, { kind, type = "" }: Pick<ResultColum
                 ? oracleTime(value, kind)
                 : engine === "mssql"
                   ? mssqlTime(value, kind, type)
-                  : quotedText(engine, value);
+                  : textInSql(engine, value);
         case "spatial":
             return engine === "oracle" && isOracleShape(value) ? value : textInSql(engine, value);
         default:

@@ -384,9 +384,9 @@ const oddValues: Partial<Record<EngineId, Record<string, string[]>>> = {
         boolean: ["'t'", "'f'", "'Y'", "2", "1", "'true'"],
         integer: ["''", "' '", "0", "1.5", "9223372036854775807", "'0x10'", "'NaN'"],
         real: ["0.1 + 0.2", "1", "9e999", "'1,5'"],
-        text: ["1", "'007'", "x'3100'"],
+        text: ["1", "'007'", "x'3100'", "'a' || char(0) || 'b'"],
         blob: ["x'00ff'", "'5'", "5", "5.0"],
-        "": ["'5'", "5", "5.0", "'2024-05-01'"],
+        "": ["'5'", "5", "5.0", "'2024-05-01'", "'5' || char(0) || 'b'", "'''' || char(0) || ''''"],
     },
 };
 
@@ -413,7 +413,7 @@ test.each(Object.keys(connections).filter((id) => !id.includes(" ")))(
                 ({
                     pgsql: `c${at}::text`,
                     mysql: type === "float" ? `c${at} + 0e0` : `hex(cast(c${at} as binary))`,
-                    sqlite: `typeof(c${at}), quote(c${at})`,
+                    sqlite: `typeof(c${at}), quote(c${at}), hex(c${at})`,
                 })[engine as "pgsql" | "mysql" | "sqlite"],
         );
         const valuesOf = (side: string) =>

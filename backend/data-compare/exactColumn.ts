@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
+import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 
 /** How to query a column whose values would otherwise lose precision. */
@@ -25,14 +26,14 @@ export function shortFloat(text: string): string {
 export const sqliteAffinity = (type: string): "text" | "number" | "none" =>
     /int/i.test(type) ? "number" : /char|clob|text/i.test(type) ? "text" : type === "" || /^any$|blob/i.test(type) ? "none" : "number";
 
-/** Quotes texts that look like numbers, and texts that begin with a quote. */
+/** Quotes texts that look like numbers, and texts that begin with a quote. Those with a zero character, which would end them, stay unquoted. */
 const told = (name: string): string =>
-    `CASE WHEN typeof(${name}) = 'text' AND (${name} GLOB '''*' OR ${name} GLOB '*Infinity' OR ${name} GLOB '*[0-9]*'`
-    + ` AND (substr(${name}, 2) NOT GLOB '*[^0-9.e+]*' OR ${name} GLOB '*[0-9]e-[0-9]*')) THEN quote(${name}) ELSE ${name} END`;
+    `CASE WHEN typeof(${name}) = 'text' AND NOT instr(${name}, char(0)) AND (${name} GLOB '''*' OR ${name} GLOB '*Infinity' OR ${name} GLOB '*[0-9]*'`
+    + ` AND (substr(${name}, 2) NOT GLOB '*[^0-9.e+]*' OR ${name} GLOB '*[0-9]e-[0-9]*')) THEN quote(${name}) ELSE ${uncut(name)} END`;
 
 /** Returns a quoted text as an SQL expression. */
 export function toldText(value: Cell): string | undefined {
-    const [, text] = (typeof value === "string" && /^'((?:[^']|'')*)'$/.exec(value)) || [];
+    const [, text] = (typeof value === "string" && /^'((?:[^'\0]|'')*)'$/.exec(value)) || [];
     return text === undefined ? undefined : textInSql("sqlite", text.replaceAll("''", "'"));
 }
 

@@ -1,8 +1,14 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
+import { recordRun } from "../../tools/recordRun.ts";
+import { remove } from "../../tools/systems.ts";
 import { iterateRows } from "./sqliteDriver.ts";
+import { openSqliteSession } from "./sqliteSession.ts";
 
 test("rows can still be read after the garbage collector has run", async () => {
     setFlagsFromString("--expose-gc");
@@ -20,4 +26,23 @@ test("rows can still be read after the garbage collector has run", async () => {
     }
     expect([...found, ...rows]).toEqual([[1], [2], [3]]);
     database.close();
+});
+
+test.each([
+    ["select * from t", ["a\0b", "1"]],
+    ["select a, b from t where b = 1 order by a -- first", ["a\0b", "1"]],
+    ["with t2 as (select a as b, a from t) select * from t2 limit 1;", ["a\0b", "a\0b"]],
+    ["update t set b = 1 returning b", ["1"]],
+])("texts with a zero character are written and read in full: %s", async (text, row) => {
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-driver-"));
+    const file = join(folder, "a.db");
+    const database = new DatabaseSync(file);
+    database.exec("create table t (a text, b)");
+    database.close();
+    const session = await openSqliteSession({ connection: { id: "a", name: "A", engine: "sqlite", file }, secrets: {} }, () => {});
+    expect(session.runForRows("insert into t (a, b)", [["a\0b", 1]])).toEqual([]);
+    const [result] = (await recordRun(session, text)).told;
+    expect(result).toMatchObject({ rows: [row], columns: row.map((value) => ({ kind: value === "1" ? "number" : "text" })) });
+    await session.close();
+    remove(folder);
 });

@@ -1,6 +1,8 @@
 // Everything that relies on the internals of the SQLite driver.
 import type { StatementSyncInstance } from "@photostructure/sqlite";
 
+type Prepare = (text: string) => StatementSyncInstance;
+
 /** Precedes a text that is read as bytes. */
 const textMark = Buffer.from("A text, read as bytes: ");
 
@@ -11,6 +13,45 @@ export const uncut = (name: string): string =>
 /** Returns the text that was read as these bytes. All other bytes stay as they are. */
 export const wholeText = (bytes: Uint8Array): Uint8Array | string =>
     textMark.equals(bytes.subarray(0, textMark.length)) ? Buffer.from(bytes.subarray(textMark.length)).toString() : bytes;
+
+/**
+ * Returns a statement that reads the columns of tables in full. Expressions stay as they are: their text may be computed again each time
+ * it is used. Statements that can't be part of a query, such as an INSERT with RETURNING, are returned unchanged.
+ */
+export function uncutStatement(statement: StatementSyncInstance, text: string, prepare: Prepare): StatementSyncInstance {
+    const columns = statement.columns();
+    if (!columns.some(({ column }) => column)) {
+        return statement;
+    }
+    const names = columns.map((_, at) => `c${at}`);
+    const read = names.map((name, at) => (columns[at]!.column ? uncut(name) : name));
+    try {
+        // The line break ends a comment.
+        return prepare(`WITH pelquin_rows(${names.join()}) AS (${text.replace(/;\s*$/, "")}\n) SELECT ${read.join()} FROM pelquin_rows`);
+    } catch {
+        return statement;
+    }
+}
+
+type Values = Parameters<StatementSyncInstance["run"]>;
+
+const isCut = (value: Values[number]): boolean => typeof value === "string" && value.includes("\0");
+
+/**
+ * Returns a function that adds the values of a row to an INSERT, runs it and returns the number of new rows. The driver also cuts the texts
+ * that it is given, so those with a zero character are sent as bytes.
+ */
+export function rowInserter(insert: string, prepare: Prepare): (values: Values) => number {
+    const statementFor = (values: Values): StatementSyncInstance =>
+        prepare(`${insert} VALUES (${values.map((value) => (isCut(value) ? "CAST(? AS TEXT)" : "?")).join(", ")})`);
+    let usual: StatementSyncInstance | undefined;
+    return (values) => {
+        const { changes } = values.some(isCut)
+            ? statementFor(values).run(...values.map((value) => (isCut(value) ? Buffer.from(value as string) : value)))
+            : (usual ??= statementFor(values)).run(...values);
+        return Number(changes);
+    };
+}
 
 /** The statement of each iterator. */
 const statements = new WeakMap<object, StatementSyncInstance>();

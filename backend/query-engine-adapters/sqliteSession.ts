@@ -6,7 +6,7 @@ import { isSqliteGeometry } from "../exportTransforms/index.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { Cell, EngineSession, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
 import { changesData } from "./firstWord.ts";
-import { iterateRows, wholeText } from "./sqliteDriver.ts";
+import { iterateRows, rowInserter, uncutStatement, wholeText } from "./sqliteDriver.ts";
 
 /** How long a statement waits for another program's lock (ms). It can't be cancelled during that time. */
 const lockPatience = 1000;
@@ -18,8 +18,8 @@ const turn = 10;
 type Value = string | number | bigint | Uint8Array | null;
 
 export interface SqliteSession extends EngineSession {
-    /** Runs a statement for each row of values, and returns the reasons for the rows that were refused. */
-    runForRows(text: string, rows: Iterable<Value[]>): { row: number; why: string }[];
+    /** Adds the values of each row to an INSERT without VALUES, and runs it. Returns the reasons for the rows that were refused. */
+    runForRows(insert: string, rows: Iterable<Value[]>): { row: number; why: string }[];
     /** Allows writes to the tables in which virtual tables store their rows. */
     allowShadowTables(): void;
 }
@@ -77,7 +77,8 @@ function cellOf(value: Value): Cell {
 const shapeType = /^(?:geometry|point|linestring|polygon|multipoint|multilinestring|multipolygon|geometrycollection|geomcollection)$/i;
 
 /** A column's declared type is only a hint, and an expression has none, so the first value decides, unless all are NULL or empty. */
-function kindOf(type: string, first: Value | undefined): ValueKind {
+function kindOf(type: string, found: Value | undefined): ValueKind {
+    const first = found instanceof Uint8Array ? wholeText(found) : found;
     if (typeof first === "string") {
         const [kind] = /json|datetime|timestamp|date|time/i.exec(type) ?? [];
         const named = { json: "json", datetime: "timestamp", timestamp: "timestamp", date: "date", time: "time" } as const;
@@ -133,8 +134,15 @@ function placeOf(message: string, text: string, prepare: (text: string) => void)
 /** Whether a value says something about the others. Columns of numbers that were filled from a CSV file have empty texts, too. */
 const isTelling = (value: Value): boolean => value !== null && value !== "";
 
-async function readRows(statement: StatementSyncInstance, parameters: Value[], sink: Sink, signal: AbortSignal): Promise<void> {
-    const rows = iterateRows<Value[]>(statement, ...parameters) as Iterator<Value[], undefined>;
+async function readRows(
+    statement: StatementSyncInstance,
+    /** Reads the same rows, with complete texts. */
+    reading: StatementSyncInstance,
+    parameters: Value[],
+    sink: Sink,
+    signal: AbortSignal,
+): Promise<void> {
+    const rows = iterateRows<Value[]>(reading, ...parameters) as Iterator<Value[], undefined>;
     let since = performance.now();
     let next = rows.next();
     const described = statement.columns();
@@ -254,7 +262,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
     ): Promise<void> {
         const [before] = countChanges();
         if (statement.columns().length > 0) {
-            await readRows(statement, parameters, sink, signal);
+            await readRows(statement, uncutStatement(statement, text, prepare), parameters, sink, signal);
         } else {
             statement.run(...parameters);
         }
@@ -293,7 +301,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
                     const own = statement.expandedSQL ?? rest;
                     // With parameters, this differs from the statement's own text.
                     const length = rest.startsWith(own) ? own.length : rest.length;
-                    await runOne(statement, rest, parameters, sink, signal);
+                    await runOne(statement, rest.slice(0, length), parameters, sink, signal);
                     rest = rest.slice(length);
                 }
             } catch (error) {
@@ -307,14 +315,14 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             }
             return !signal.aborted;
         },
-        runForRows(text, rows) {
-            const statement = prepare(text);
+        runForRows(insert, rows) {
+            const run = rowInserter(insert, prepare);
             const refused: { row: number; why: string }[] = [];
             const { isTransaction } = database;
             let row = 0;
             for (const values of rows) {
                 try {
-                    if (Number(statement.run(...values).changes) === 0) {
+                    if (run(values) === 0) {
                         refused.push({ row, why: "A trigger rejected this row or stored it elsewhere" });
                     }
                 } catch (error) {

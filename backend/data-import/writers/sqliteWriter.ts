@@ -127,7 +127,7 @@ export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
         });
         const names = given.map(({ name }) => nameInSql("sqlite", name)).join(", ");
         // No row replaces another, whatever conflict clause the table's keys have.
-        const insert = `insert or abort into ${transaction.path} (${names}) values (${given.map(() => "?").join(", ")})`;
+        const insert = `insert or abort into ${transaction.path} (${names})`;
 
         function valuesOf(texts: Row): Value[] | { column: string; why: string } {
             const made: Value[] = [];
