@@ -149,6 +149,11 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(await told("select (select count(*) from kept), (select is_called from numbers)")).toMatchObject([
             { rows: [["0", "false"]] },
         ]);
+        expect(await told("select '😀;' ; select 2; select nope; select 3", reader)).toMatchObject([
+            { rows: [["😀;"]] },
+            { rows: [["2"]] },
+            { severity: "error", place: { from: 32, to: 36 } },
+        ]);
         // The script's own transactions, settings and warnings work as in any session.
         expect(await told("begin isolation level repeatable read", reader)).toEqual([]);
         expect(reader.transaction()).toBe("open");

@@ -1,5 +1,6 @@
 import { buffer } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
+import { piecesOf } from "../../language/reader/index.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { openServer } from "../network/openServer.ts";
 import type { EngineSession, OpenSession, ResultColumn, Sink, Statement, TransactionState } from "../sessions/engineSession.ts";
@@ -23,6 +24,15 @@ const watchClient = "set client_connection_check_interval = '2s'";
 
 /** A late cancel may hit the COMMIT or ROLLBACK that cleans up, so it is sent again. */
 const mostTries = 3;
+
+/** Returns each statement of a text. Everything before it is replaced by spaces, so that the places of errors stay right. */
+function separateStatements(statement: Statement): Statement[] {
+    const { text } = statement;
+    const pieces = text.includes(";") ? piecesOf(text, "pgsql") : [];
+    return pieces.length > 1 && pieces.every(({ kind }) => kind === "statement")
+        ? pieces.map(({ start, end }) => ({ ...statement, text: " ".repeat(start) + text.slice(start, end) }))
+        : [statement];
+}
 
 const transactionStates: Record<string, TransactionState> = { T: "open", E: "failed" };
 
@@ -85,7 +95,7 @@ class PgsqlSession implements EngineSession {
         await this.readTexts(sink);
         const isAlone = (statement.parameters ?? statement.others ?? statement.readsCatalog) !== undefined;
         const mayWrite = this.target.connection.readOnly && !statement.readsCatalog;
-        const command = await (mayWrite ? this.runReadOnly(statement, sink) : this.send(statement, sink, isAlone));
+        const command = await (mayWrite ? this.runEachReadOnly(statement, sink) : this.send(statement, sink, isAlone));
         await this.readTexts(sink);
         if (this.unknownTypes.size > 0 && this.transaction() === "none") {
             // Not in an open transaction, which would fail if this query were cancelled. If it fails here, the names are read next time.
@@ -173,6 +183,18 @@ class PgsqlSession implements EngineSession {
                 text: "client_encoding has been reset to UTF8: Pelquin can't read any other encoding.",
             });
         }
+    }
+
+    /** Scripts can join statements by `\;`. The server only accepts single ones here. */
+    private async runEachReadOnly(statement: Statement, sink: Sink): Promise<string | undefined> {
+        let command: string | undefined;
+        for (const one of this.target.onlyQueries ? [statement] : separateStatements(statement)) {
+            command = await this.runReadOnly(one, sink);
+            if (command === undefined) {
+                break;
+            }
+        }
+        return command;
     }
 
     /**
