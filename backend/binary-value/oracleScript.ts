@@ -1,13 +1,15 @@
 import { maxOracleBytes } from "./binaryValueSql.ts";
 
-const longBytes = new RegExp(String.raw`HEXTORAW\('([\da-f]{${2 * maxOracleBytes + 1},})'\)`, "g");
+const bytes = /HEXTORAW\('([\da-f]*)'\)/g;
 /** In characters. SQL*Plus ignores lines with more than 2499. */
 const digitsInLine = 2000;
 
 /** Writes a statement for a script, with its end. Oracle's SQL has no long binary literals, so these need a PL/SQL block. */
 export function oracleScriptStatement(sql: string): string {
     const values: string[] = [];
-    const text = sql.replaceAll(longBytes, (_, digits: string) => `long_bytes_${values.push(digits)}`);
+    const text = sql.replaceAll(bytes, (written, digits: string) =>
+        digits.length > 2 * maxOracleBytes ? `long_bytes_${values.push(digits)}` : written,
+    );
     if (values.length === 0) {
         return `${sql};\n`;
     }
