@@ -1,5 +1,15 @@
 import { expect, test } from "vitest";
-import { addressKey, decodeWhole, encodeApart, liesApart, moneyKey, numberKey, sortKindOf, timeKey } from "./sqliteTypeEncoding.ts";
+import {
+    addressKey,
+    decodeWhole,
+    encodeApart,
+    liesApart,
+    moneyKey,
+    numberKey,
+    numbersKey,
+    sortKindOf,
+    timeKey,
+} from "./sqliteTypeEncoding.ts";
 
 const sortedBy = (key: (text: string) => string, texts: string[]): string[] =>
     texts.toSorted((one, other) => (key(one) < key(other) ? -1 : key(one) > key(other) ? 1 : 0));
@@ -71,6 +81,23 @@ const inOrder = {
     oracleIntervals: ["-01-02", "-100 00:00:00", "-01 02:00:00.5", "+00 00:00:01", "+99 23:59:59", "+100 00:00:00", "+01-00"],
     money: ["-$1,000.00", "-5,50 €", "$0.99", "1", "9.5", "CHF 10", "$999.00", "1.000,50 kr.", "$1,234,567.89"],
     addresses: ["9.0.0.1", "10.0.0.0/8", "10.0.0.0/16", "10.0.0.2", "10.0.0.10", "192.168.1.1"],
+    arrays: [
+        "{}",
+        "{-9.5}",
+        "{-9}",
+        "{-9,1}",
+        "{0}",
+        "{9}",
+        "{9,1}",
+        "{9,10}",
+        "{9,NULL}",
+        "{9.5}",
+        "{10}",
+        "[0:1]={10,2}",
+        "{{10,3},{1,2}}",
+        "{NULL}",
+    ],
+    ranges: ["empty", "(,5)", "(,10)", "(,)", "[-2,1)", "[9,10)", "[9,10]", "[9,100)", "[9,)", "(9,10)", "[9.5,10)", "[10,11)"],
 };
 
 test("sort keys have the order of their values", () => {
@@ -81,8 +108,10 @@ test("sort keys have the order of their values", () => {
     expect(sortedBy(timeKey, inOrder.oracleIntervals.toReversed())).toEqual(inOrder.oracleIntervals);
     expect(sortedBy(moneyKey, inOrder.money.toReversed())).toEqual(inOrder.money);
     expect(sortedBy(addressKey, inOrder.addresses.toReversed())).toEqual(inOrder.addresses);
-    const types = ["INTERVAL DAY TO SECOND", "money", "inet", "varchar(3)"];
-    expect(types.map((type) => sortKindOf({ name: "", type, kind: "text" }))).toEqual(["time", "money", "address", "text"]);
+    expect(sortedBy(numbersKey, inOrder.arrays.toReversed())).toEqual(inOrder.arrays);
+    expect(sortedBy(numbersKey, inOrder.ranges.toReversed())).toEqual(inOrder.ranges);
+    const types = ["INTERVAL DAY TO SECOND", "money", "inet", "double precision[]", "varchar(3)"];
+    expect(types.map((type) => sortKindOf({ name: "", type, kind: "text" }))).toEqual(["time", "money", "address", "numbers", "text"]);
     expect(new Set(["1.50", "1.5", "001.5", "15e-1", "+1.500"].map(numberKey)).size).toBe(1);
 });
 

@@ -71,6 +71,17 @@ export function moneyKey(text: string): string {
 /** Returns a text that sorts network addresses by their numbers: 10.0.0.9 comes before 10.0.0.10. */
 export const addressKey = (text: string): string => text.replaceAll(/\d+/g, (digits) => digits.padStart(4, "0"));
 
+/** Returns a text that sorts PostgreSQL's arrays and ranges of numbers, such as "{9,NULL}", "[0:1]={1,2}", "[1,10)" or "(,5]". */
+export function numbersKey(text: string): string {
+    const [range, first, from = "", to = "", last] = /^\s*([[(])([^,:]*),([^,]*)([\])])\s*$/.exec(text) ?? [];
+    if (range !== undefined) {
+        // A missing bound is infinite. The hyphen sorts behind the comma, but before all digits.
+        return `${from.trim() && numberKey(from)}${first === "(" && from ? "-" : ""},${to.trim() ? numberKey(to) : "9"}${last === "]" ? "-" : ""}`;
+    }
+    const numbers = text.replace(/^.*=|^\s*empty\s*$/is, "").replaceAll(/[{}\s]/g, "");
+    return numbers && numbers.split(",").map(numberKey).join();
+}
+
 const moment =
     /^\s*(\d{4,})-(\d\d)-(\d\d)(?:[ T](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))?)?)?\s*(?:Z|([-+])(\d\d):?(\d\d)?:?(\d\d)?)?\s*(BC)?\s*$/i;
 const clock = /^\s*([-+]?)(\d+):(\d\d)(?::(\d\d)(?:\.(\d+))?)?\s*(?:([-+])(\d\d):?(\d\d)?)?\s*$/;
@@ -148,6 +159,7 @@ const keys = {
     number_key: numberKey,
     money_key: moneyKey,
     address_key: addressKey,
+    numbers_key: numbersKey,
     time_key: timeKey,
     shown_time_key: shownTimeKey,
     text_key: textKey,
@@ -206,7 +218,8 @@ export const sortKeys = {
     spatial: byteOrder,
     money: rareOrder("money_key"),
     address: rareOrder("address_key"),
-} as const satisfies Record<ValueKind | "money" | "address", SortKey>;
+    numbers: rareOrder("numbers_key"),
+} as const satisfies Record<ValueKind | "money" | "address" | "numbers", SortKey>;
 
 export type SortKind = keyof typeof sortKeys;
 
@@ -219,7 +232,16 @@ const ownOrders: Partial<Record<string, SortKind>> = {
     cidr: "address",
     xid: "number",
     xid8: "number",
+    "smallint[]": "numbers",
+    "integer[]": "numbers",
+    "bigint[]": "numbers",
+    "numeric[]": "numbers",
+    "real[]": "numbers",
+    "double precision[]": "numbers",
+    int4range: "numbers",
+    int8range: "numbers",
+    numrange: "numbers",
 };
 
 export const sortKindOf = ({ type, kind }: ResultColumn): SortKind =>
-    (kind === "text" ? ownOrders[type.toLowerCase().split(" ", 1)[0]!] : undefined) ?? kind;
+    (kind === "text" ? ownOrders[/^(?:double precision\[\]|[^ ]*)/.exec(type.toLowerCase())![0]] : undefined) ?? kind;
