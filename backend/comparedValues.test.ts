@@ -49,5 +49,6 @@ test("in SQLite, any text can be a value, but the order of numbers and dates nee
     const typed = ["abc", "1,5", "5"];
     expect(typed.map((text) => read("number", text, true, true))).toEqual(typed);
     expect(typed.map((text) => read("number", text, false, true))).toEqual(["abc", "refused", "5"]);
+    expect([true, false].map((isEqual) => read("date", "2024/06/15", isEqual, true))).toEqual(["2024-06-15", "2024/06/15"]);
     expect(["10:30", "1718000000"].map((text) => read("timestamp", text, false, true))).toEqual(["refused", "1718000000"]);
 });

@@ -103,11 +103,12 @@ const isMisread = (kind: string, text: string): boolean =>
 
 /**
  * Reads what a user typed to compare a column with it. Throws an error for anything in another format, since the filter would find all rows or
- * none. In SQLite, a column may contain any text.
+ * none. In SQLite, a column may contain any text, so callers search for what was typed as well. Earlier and later dates can only be found in
+ * the format in which they are stored.
  */
 export function comparedValue(kind: string, typed: string, isEqual: boolean, holdsAnyText = false): { text: string; period?: Period } {
     const dayFirst = typedDate(undefined, kind, typed);
-    const date = holdsAnyText ? dayFirst : plainTime(kind, dayFirst);
+    const date = holdsAnyText && !isEqual ? dayFirst : plainTime(kind, dayFirst);
     const word = date.trim().toLowerCase();
     const text = (kind === "boolean" ? truths[word] : kind === "integer" || kind === "number" ? numbers[word] : undefined) ?? date;
     const period = writtenPeriod(text.trim(), kind);
