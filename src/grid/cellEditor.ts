@@ -1,4 +1,5 @@
 import { counted } from "../pieces/shownTimes.ts";
+import { shownKeys } from "../workspace/keys.ts";
 import type { Place } from "./cellSelection.ts";
 import type { Value } from "./copiedText.ts";
 import { fill, isLostRow } from "./editing.ts";
@@ -133,7 +134,9 @@ export class CellEditor {
             return undefined;
         }
         const whyFixed = model.source.whyLocked ?? model.source.whyFixed?.(column, isNew);
-        if (key === null || name === undefined) {
+        if (row >= model.rowCount) {
+            model.problem = `There is no row here yet. Press ${shownKeys("Insert")} to add one.`;
+        } else if (key === null || name === undefined) {
             model.problem = `Row ${row + 1} can't be changed here: its key is incomplete, so it can't be told apart from other rows.`;
         } else if (whyFixed !== undefined) {
             model.problem = `${model.source.columns[column]!.name} can't be changed: ${whyFixed}.`;
