@@ -20,9 +20,6 @@ export const wholeText = (bytes: Uint8Array): Uint8Array | string =>
  */
 export function uncutStatement(statement: StatementSyncInstance, text: string, prepare: Prepare): StatementSyncInstance {
     const columns = statement.columns();
-    if (!columns.some(({ column }) => column)) {
-        return statement;
-    }
     const names = columns.map((_, at) => `c${at}`);
     const read = names.map((name, at) => (columns[at]!.column ? uncut(name) : name));
     try {

@@ -261,8 +261,13 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
         signal: AbortSignal,
     ): Promise<void> {
         const [before] = countChanges();
-        if (statement.columns().length > 0) {
-            await readRows(statement, uncutStatement(statement, text, prepare), parameters, sink, signal);
+        if (statement.columns().some(({ column }) => column)) {
+            // Another session may have changed the tables. SQLite only notices that when a statement reads the file.
+            prepare("select 1 from sqlite_schema limit 1").get();
+            const fresh = prepare(text);
+            await readRows(fresh, uncutStatement(fresh, text, prepare), parameters, sink, signal);
+        } else if (statement.columns().length > 0) {
+            await readRows(statement, statement, parameters, sink, signal);
         } else {
             statement.run(...parameters);
         }
