@@ -2,7 +2,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { written } from "./fileRow.ts";
 import type { FileColumn } from "./importTypes.ts";
 import { uuid } from "./valueReaders.ts";
-import { readAmount, readNumber } from "./writtenNumbers.ts";
+import { readAmount, readNumber, withoutNoise } from "./writtenNumbers.ts";
 import { plainTime, readTime } from "./writtenTimes.ts";
 
 /** One value in this many may have another type. Its row is then listed as one that doesn't fit. */
@@ -261,7 +261,9 @@ export class ColumnFacts {
         const fraction = to - sign - 1;
         const isPoint = text.charCodeAt(sign) === 46;
         const [own, other] = isPoint ? [this.point, this.comma] : [this.comma, this.point];
-        own.add(whole, fraction);
+        // The total 59.970000000000006 needs two decimal places, unless other numbers need more.
+        const isLonger = isPoint && fraction > own.fraction;
+        own.add(whole, isLonger ? (withoutNoise(text.slice(from, to)).split(".")[1] ?? "0").length : fraction);
         if (fraction === 3 && whole <= 3 && text.charCodeAt(start) !== 48) {
             this.eitherSign++;
             this.openNumber ??= text.slice(from, to);

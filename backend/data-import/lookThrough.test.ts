@@ -59,6 +59,7 @@ test.each<[what: string, values: string[], type: string]>([
     ["one more than 64 bits hold", ["9223372036854775808"], "decimal(19,0)"],
     ["2,147,483,648 is one too many for 32 bits", ["2147483648"], "integer(64)"],
     ["a decimal point", ["1.5", "100.25", "7"], "decimal(10,2)"],
+    ["calculated totals", ["59.970000000000006", "-3.0000000000000004"], "decimal(10,2)"],
     ["groups of digits", ['"1,234.50"', '"12,345,678.9"'], "decimal(10,2)"],
     ["digits grouped as in India", ['"12,34,567.50"'], "decimal(10,2)"],
     ["amounts in one currency", ["$12.50", "$8"], "decimal(10,2)"],
