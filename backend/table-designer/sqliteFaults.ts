@@ -35,17 +35,14 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
     for (const view of views.map(([view]) => String(view))) {
         await tryOut(`SELECT * FROM ${name(view)} LIMIT 0`, (why) => `The view ${view} no longer works: ${why}.`);
     }
+    // Some triggers only run when certain columns are updated.
     const triggered = await ask({
-        text: `SELECT t.name, (SELECT c.name FROM pragma_table_info(t.name) AS c LIMIT 1) FROM sqlite_schema AS t
+        text: `SELECT t.name, (SELECT group_concat(printf('"%w" = "%w"', c.name, c.name)) FROM pragma_table_info(t.name) AS c) FROM sqlite_schema AS t
             WHERE t.type = 'table' AND t.name IN (SELECT tbl_name FROM sqlite_schema WHERE type = 'trigger')`,
     });
-    for (const [table, column] of triggered.map((row) => row.map(String)) as [string, string][]) {
+    for (const [table, columns] of triggered.map((row) => row.map(String)) as [string, string][]) {
         const path = name(table);
-        for (const change of [
-            `DELETE FROM ${path}`,
-            `UPDATE ${path} SET ${name(column)} = ${name(column)}`,
-            `INSERT INTO ${path} DEFAULT VALUES`,
-        ]) {
+        for (const change of [`DELETE FROM ${path}`, `UPDATE ${path} SET ${columns}`, `INSERT INTO ${path} DEFAULT VALUES`]) {
             await tryOut(`EXPLAIN ${change}`, (why) => `A trigger of ${table} no longer works: ${why}.`);
         }
     }

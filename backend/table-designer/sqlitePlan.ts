@@ -57,6 +57,9 @@ function mustBeRecreated({ before, after, keptColumns, addedColumns, indexes, fo
 const isRetyped = (change: ColumnChange | undefined): boolean =>
     change !== undefined && change.before.type !== change.after.type && /int|real|floa|doub|num|dec/i.test(change.after.type);
 
+/** A column's values as a numeric column would store them. */
+const numbered = (column: string): string => `iif(${column} = CAST(${column} AS NUMERIC), CAST(${column} AS NUMERIC), ${column})`;
+
 /** Finds texts that become the same number in a numeric column, such as "1" and "01". */
 async function doubledByTypes(
     { before, keptColumns }: TableChanges,
@@ -68,7 +71,7 @@ async function doubledByTypes(
         return {};
     }
     const old = columns.map((change) => name(change!.after.was!));
-    const values = old.map((column, at) => (isRetyped(columns[at]) ? `CAST(${column} AS NUMERIC)` : column));
+    const values = old.map((column, at) => (isRetyped(columns[at]) ? numbered(column) : column));
     const filled = old.map((column) => `${column} IS NOT NULL`).join(" AND ");
     const groups = `SELECT 1 FROM ${name(before.name)} WHERE ${filled} GROUP BY ${values.join(", ")} HAVING COUNT(*) > 1`;
     const twice = await count(`SELECT COUNT(*) FROM (${groups})`);

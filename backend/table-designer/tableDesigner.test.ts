@@ -540,6 +540,13 @@ create virtual table found using fts5(body, title)`;
         expect(await server.rows("insert into purchases (title) values ('new') returning id, n")).toEqual([["4", "-5"]]);
         expect(await server.rows("select * from totals")).toHaveLength(3);
         await expect(server.query("insert into purchases (title) values ('')")).rejects.toThrow("filled");
+        const { read, save } = designerOf("sqlite", "", "lines");
+        const { design } = await read();
+        const [line, order] = design!.columns as [DesignColumn, DesignColumn];
+        expect(await save(design, { ...design!, columns: [line, { ...order, type: "BIGINT" }] })).toMatchObject({
+            is: "refused",
+            why: "A trigger of purchases no longer works: no such column: x.",
+        });
     });
 
     test("a rebuilt table keeps its row ids, comments and names, and no row is replaced", async () => {
@@ -550,7 +557,7 @@ delete from plain where n = 2
 create virtual table words using fts5(t, content = plain)
 insert into words (words) values ('rebuild')
 create table codes (code text unique on conflict replace)
-insert into codes values ('1'), ('01')`;
+insert into codes values ('1'), ('01'), ('2024-02-29'), ('2024-03-01')`;
         for (const text of script.trim().split("\n")) {
             await server.query(text.replaceAll("\\n", "\n"));
         }
@@ -565,8 +572,11 @@ insert into codes values ('1'), ('01')`;
             expect(text).toContain(kept);
         }
         const codes = await retype("codes", 0, "INTEGER");
-        expect(codes.steps.find(({ fails }) => fails)?.fails).toBe("1 value of code would occur in several rows.");
+        expect(codes.steps.find(({ fails }) => fails)).toMatchObject({
+            fails: "1 value of code would occur in several rows.",
+            loses: "1 value of code would change when converted to INTEGER.",
+        });
         expect(codes.saved).toMatchObject({ is: "refused", done: 0 });
-        expect(await server.rows("select * from codes")).toHaveLength(2);
+        expect(await server.rows("select * from codes")).toHaveLength(4);
     });
 });

@@ -141,11 +141,12 @@ const pgsqlText = (value: string, to: string): string =>
 /** Returns "all fit" if no value can be affected, and undefined if only the server knows. */
 function misfitOf(engine: EngineId, column: string, from: string, to: string): Misfit | "all fit" | undefined {
     if (engine === "sqlite") {
-        // In a numeric column, texts that look like numbers become numbers, so "007" becomes 7.
-        const number = `CAST(CAST(${column} AS NUMERIC) AS TEXT)`;
-        const looksLikeNumber = `typeof(${column}) = 'text' AND ${column} GLOB '*[0-9]*' AND NOT ${column} GLOB '*[^0-9.eE+-]*'`;
+        // In a numeric column, texts that are numbers become numbers, so "007" becomes 7, but "2024-02-29" stays. The comparison with a
+        // number converts texts in the same way.
+        const number = `CAST(${column} AS NUMERIC)`;
+        const changes = `typeof(${column}) = 'text' AND ${column} = ${number} AND CAST(${number} AS TEXT) <> ${column}`;
         const isForNumbers = /int|real|floa|doub|num|dec|date|bool/i.test(to);
-        return isForNumbers ? { condition: `${looksLikeNumber} AND ${number} <> ${column}`, isRefused: false } : "all fit";
+        return isForNumbers ? { condition: changes, isRefused: false } : "all fit";
     }
     if (engine === "mssql" && /^n/i.test(from) && /^(?:var)?char\b/i.test(to)) {
         // Letters that the code page doesn't have become question marks.
