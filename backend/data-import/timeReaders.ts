@@ -25,8 +25,8 @@ function clockWithin(clock: string, digits: number): string | undefined {
 /** In a column for dates, 20260403 can only be a day. All servers read it that way. */
 const withDashes = (text: string): string => text.replace(/^(\d{4})(\d\d)(\d\d)$/, "$1-$2-$3");
 
-/** A duration may be longer than a day, or negative. */
-const duration = /^-?\d{2,3}:[0-5]\d:[0-5]\d(?:\.\d{1,6})?$/;
+/** A duration may be longer than a day, or negative. Timesheets write it without seconds. */
+const duration = /^(?:-\d|-?\d{2,3}):[0-5]\d(:[0-5]\d(?:\.\d{1,6})?)?$/;
 
 export function momentReader(type: Extract<CanonicalType, { kind: "time" | "timestamp" }>, dayFirst: boolean | undefined): ValueReader {
     const { kind, digits = 9 } = type;
@@ -36,8 +36,9 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
         digits === 0 ? "Has fractions of a second, which the column can't store" : `More than ${digits} decimal places in the seconds`,
     );
     return (text) => {
-        if (kind === "time" && type.isDuration && duration.test(text)) {
-            return text;
+        const lasting = kind === "time" && type.isDuration && duration.exec(text);
+        if (lasting) {
+            return lasting[1] === undefined ? `${text}:00` : text;
         }
         if (isMoment) {
             const length = plainTime(text, 0, text.length);
