@@ -150,6 +150,11 @@ export class ColumnFacts {
         return this.isTextAtEnd && this.isLabel;
     }
 
+    /** Whether more of its numbers have a decimal comma than a decimal point. */
+    get hasCommas(): boolean {
+        return this.comma.own > this.point.own;
+    }
+
     get hasDates(): boolean {
         return this.days + this.moments + this.zonedMoments > 0;
     }

@@ -155,7 +155,10 @@ export class FileLook implements RowTaker {
             && delimiter !== ","
             && all.some(({ openNumber }) => openNumber !== undefined)
             && all.every(({ comma, point }) => comma.own + point.own === 0);
-        const decimalComma = known.decimalComma ?? (commas > 0 || (isOpen && delimiter === ";"));
+        // In files with semicolons, codes such as "1.2" and coordinates may have a point, and all amounts a comma.
+        const mayDiffer = known.decimalComma === undefined && delimiter === ";";
+        const decimalComma =
+            known.decimalComma ?? (commas > 0 || (mayDiffer && (isOpen || all.some(({ hasCommas, isText }) => hasCommas && !isText))));
         return {
             hasNames,
             decimalComma,
@@ -163,7 +166,9 @@ export class FileLook implements RowTaker {
             ...(this.emptyLines > 0 && { emptyLines: this.emptyLines }),
             shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown.slice(0, rowsShown - 1)] : shown,
             columns: all.map((facts, column): GuessedColumn => {
-                const type = facts.type(decimalComma);
+                const isDecided = mayDiffer && facts.comma.own !== facts.point.own;
+                const ownComma = isDecided ? facts.hasCommas : decimalComma;
+                const type = facts.type(ownComma);
                 const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";
                 const { currency } = facts;
                 return {
@@ -174,6 +179,7 @@ export class FileLook implements RowTaker {
                     ...facts.empties(type),
                     ...facts.dateOrder,
                     ...(currency !== undefined && { currency }),
+                    ...(ownComma !== decimalComma && { decimalComma: ownComma }),
                     ...(isOpen && facts.openNumber !== undefined && { openNumber: facts.openNumber }),
                 };
             }),

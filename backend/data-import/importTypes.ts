@@ -73,6 +73,8 @@ export interface FileColumn extends ImportColumn {
     dayFirst?: boolean;
     /** The only currency that its amounts may have. */
     currency?: string;
+    /** Whether its numbers have a decimal comma, if that differs from the rest of the file. */
+    decimalComma?: boolean;
 }
 
 /** What to read from a file, and how. A plain value, so that it can be sent to another process. */

@@ -117,6 +117,12 @@ test.each<[what: string, text: string, decimalComma: boolean, openNumber?: strin
     expect([chosen.decimalComma, chosen.columns[0]!.openNumber]).toEqual([false, undefined]);
 });
 
+test("in a file with semicolons, codes with a point don't change the amounts", async () => {
+    const seen = await look("kg;code;price\n1,250;1.1;12,50\n2,500;1.2;8");
+    expect(written(seen)).toEqual(["kg decimal(10,3)", "code decimal(10,2)", "price decimal(10,2)"]);
+    expect([seen.decimalComma, ...seen.columns.map((column) => column.decimalComma)]).toEqual([true, undefined, false, undefined]);
+});
+
 test("empty values are NULL unless the file distinguishes them from empty texts", async () => {
     const seen = await look('id,note,shelf,both\n1,"",,\n2,a,b,""\n3,,c,d');
     expect(seen.columns.map(({ empty }) => empty)).toEqual(["null", "as written", "null", "as written"]);

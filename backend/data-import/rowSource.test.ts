@@ -93,6 +93,15 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
         ],
     ],
     [
+        { kind: "time", isDuration: true },
+        {},
+        [
+            ["168:30", "168:30:00"],
+            ["-0:15", "-0:15:00"],
+            ["7:30", "07:30:00"],
+        ],
+    ],
+    [
         { kind: "timestamp", hasZone: true },
         {},
         [

@@ -17,7 +17,7 @@ const told = (value: string): string => (value.length > longestTold ? `${value.s
 /** Returns a function that converts a text from the file into the column's value, or explains why it can't. */
 export function createColumnReader(column: FileColumn, decimalComma: boolean): (written: string | null) => string | null | Misfit {
     const { type, empty, nullWord, isRequired } = column;
-    const read = createValueReader(column, decimalComma);
+    const read = createValueReader(column, column.decimalComma ?? decimalComma);
     const isText = hasEmptyText(type);
     const none = isRequired ? missing : null;
     const emptyValue = isText && empty !== "null" ? "" : none;

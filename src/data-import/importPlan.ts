@@ -151,6 +151,7 @@ function plannedColumn(
         ...(!takesNull && { isRequired: true }),
         ...(order !== undefined && isTime(type) && { dayFirst: order }),
         ...(guess.currency !== undefined && { currency: guess.currency }),
+        ...(guess.decimalComma !== undefined && { decimalComma: guess.decimalComma }),
     };
 }
 
