@@ -13,6 +13,7 @@ import * as toasts from "../pieces/toasts.tsx";
 import { closeTab, loadWorkspace, openTab, reopenTab } from "../stores/workspaceStore.ts";
 import { dropPart, setPart } from "./designDraft.ts";
 import { designIn, edit, isChanged, openDesign, planDesign, refreshDesign, step } from "./designStore.ts";
+import { saveDesign } from "./saveDesign.tsx";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
 const file = join(folder, "shop.db");
@@ -77,6 +78,20 @@ test("a design outlives its tab and is applied to the table as others have chang
     await refreshDesign(tab);
     expect(designIn(tab)!.news).toContain("Someone else has dropped orders");
     expect((await statements(tab))[0]).toMatch(/^CREATE TABLE orders \(\s+id INTEGER PRIMARY KEY,\s+telephone TEXT,\s+total REAL\s+\)$/i);
+});
+
+test("a save that someone else's change prevents reads the table again", async () => {
+    sql("create table renamed(id integer primary key, phone text)");
+    const tab = openTab("design", "Table", { connection: "shop", schema: "", name: "renamed", section: "columns" });
+    await openDesign(tab);
+    const { draft } = designIn(tab)!;
+    edit(tab, setPart(draft, "columns", "phone", { ...draft.columns[1]!.now, nullable: false }));
+    sql("alter table renamed rename column phone to mobile");
+    await planDesign(tab);
+    expect(designIn(tab)!.plan!.problem).toContain("no such column: phone");
+    expect(await saveDesign(tab)).toBe(false);
+    expect(designIn(tab)!.news).toContain("Someone else has changed renamed");
+    expect(names(tab)).toContain("mobile");
 });
 
 test("a table whose tab is closed during a refresh shows no message", async () => {

@@ -12,7 +12,16 @@ import { openTab, setTabState, setTabSubject, useWorkspaceStore, writeTabText } 
 import { refreshTabsOf } from "../tables/openTables.ts";
 import { designOf, isEqual } from "./designDraft.ts";
 import { placeOf, restoreDesignerState } from "./designerState.ts";
-import { changedMeanwhile, changeDesign, designerRequests, designIn, isChanged, planDesign, takeRead } from "./designStore.ts";
+import {
+    changedMeanwhile,
+    changeDesign,
+    designerRequests,
+    designIn,
+    isChanged,
+    planDesign,
+    refreshDesign,
+    takeRead,
+} from "./designStore.ts";
 import { finishField } from "./openField.ts";
 import { missing, sectionOf, sections } from "./sections.ts";
 
@@ -181,8 +190,12 @@ export async function saveDesign(tab: string): Promise<boolean> {
         return false;
     }
     if (foretold(tab) !== undefined) {
-        // The cause of the problem may have been fixed in the meantime.
+        // The cause of the problem may have been fixed in the meantime, or it may be a change that someone else has made.
         changeDesign(tab, { plan: undefined });
+        await refreshDesign(tab);
+        if (!designIn(tab) || designIn(tab)!.news !== undefined) {
+            return false;
+        }
     }
     const { draft: asked } = designIn(tab)!;
     await planDesign(tab);
