@@ -5,6 +5,8 @@ const delimiters = [",", ";", "\t", "|"];
 /** Enough rows to decide, and few enough to try each delimiter quickly. */
 const mostRows = 200;
 const mostText = 50_000;
+/** A comma that belongs neither to a number such as "12,50" nor to a text such as "Smith, Ann". */
+const separatingComma = /,(?!\s|(?<=\d,)\d)/;
 
 /**
  * Returns the delimiter that gives most rows the same number of values, and more than one. If each line has one value, it is a delimiter
@@ -26,6 +28,9 @@ export function guessDelimiter(text: string): string {
         const usual = usualCount(looked);
         return usual < 2 ? 0 : (looked.filter((count) => count === usual).length / looked.length) * Math.min(usual, 20) ** 0.25;
     });
+    if (scores.some((score, at) => at > 0 && score > 0) && !separatingComma.test(start)) {
+        scores[0] = 0;
+    }
     const best = Math.max(...scores);
     return best === 0 ? (delimiters.find((delimiter) => !text.includes(delimiter)) ?? ",") : delimiters[scores.indexOf(best)]!;
 }

@@ -117,6 +117,15 @@ test.each<[what: string, text: string, decimalComma: boolean, openNumber?: strin
     expect([chosen.decimalComma, chosen.columns[0]!.openNumber]).toEqual([false, undefined]);
 });
 
+test.each([
+    ["400,5;0,123\n401,0;0,125", ";"],
+    ["Name, Town;Total\nSmith, Leeds;12", ";"],
+    ["1,2\n3,4", ","],
+    ["1,a;b\n2,c;d", ","],
+])("the delimiter of %j is %s", async (text, delimiter) => {
+    expect((await look(text)).form).toMatchObject({ delimiter });
+});
+
 test("in a file with semicolons, codes with a point don't change the amounts", async () => {
     const seen = await look("kg;code;price\n1,250;1.1;12,50\n2,500;1.2;8");
     expect(written(seen)).toEqual(["kg decimal(10,3)", "code decimal(10,2)", "price decimal(10,2)"]);
