@@ -265,13 +265,13 @@ analyze app.orders`;
         const { design: before } = await read();
         const after = structuredClone(before!);
         after.columns[0]!.type = "bigint";
-        after.columns[1]!.type = "numeric(9,2)";
+        after.columns[1]!.type = "decimal(9,2)";
         after.columns[2]!.type = "boolean";
         const steps = await plan(before, after);
         expect(steps.map(({ loses }) => loses)).toEqual([
             undefined,
             undefined,
-            "1 value of price would change when converted to numeric(9,2).",
+            "1 value of price would change when converted to decimal(9,2).",
             expect.any(String),
         ]);
         expect(steps.some(({ fails }) => fails !== undefined)).toBe(false);

@@ -134,7 +134,7 @@ function mysqlMisfit(column: string, from: string, to: string): Misfit | "all fi
 
 /** Returns a value as a text for comparison. 1.50 is the same number as 1.5, but 007 may be a code, which isn't the same as 7. */
 const pgsqlText = (value: string, to: string): string =>
-    /^(?:numeric|real|double precision)\b/.test(to)
+    /^(?:numeric|dec(?:imal)?|real|double precision|float[48]?)\b/i.test(to)
         ? String.raw`regexp_replace(${value}::text, '\.0*$|(\.\d*[1-9])0+$', '\1')`
         : `${value}::text`;
 
