@@ -148,17 +148,18 @@ export class FileLook implements RowTaker {
         const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
         const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
         const commas = all.reduce((sum, { comma, point }) => sum + comma.own - point.own, 0);
-        // Where numbers have a decimal comma, another delimiter is usual. In such a file, "1.234" may be more than a thousand.
+        // Where numbers have a decimal comma, another delimiter is usual. In such a file, "1.234" may be more than a thousand. Codes such as
+        // "1.2" and coordinates may have a point even if all amounts have a comma.
+        const mayHaveCommas = known.decimalComma === undefined && delimiter !== undefined && delimiter !== ",";
         const isOpen =
-            known.decimalComma === undefined
-            && delimiter !== undefined
-            && delimiter !== ","
+            mayHaveCommas
             && all.some(({ openNumber }) => openNumber !== undefined)
             && all.every(({ comma, point }) => comma.own + point.own === 0);
-        // In files with semicolons, codes such as "1.2" and coordinates may have a point, and all amounts a comma.
-        const mayDiffer = known.decimalComma === undefined && delimiter === ";";
         const decimalComma =
-            known.decimalComma ?? (commas > 0 || (mayDiffer && (isOpen || all.some(({ hasCommas, isText }) => hasCommas && !isText))));
+            known.decimalComma
+            ?? (commas > 0
+                || (isOpen && delimiter === ";")
+                || (mayHaveCommas && all.some(({ hasCommas, isText }) => hasCommas && !isText)));
         return {
             hasNames,
             decimalComma,
@@ -166,7 +167,7 @@ export class FileLook implements RowTaker {
             ...(this.emptyLines > 0 && { emptyLines: this.emptyLines }),
             shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown.slice(0, rowsShown - 1)] : shown,
             columns: all.map((facts, column): GuessedColumn => {
-                const isDecided = mayDiffer && facts.comma.own !== facts.point.own;
+                const isDecided = mayHaveCommas && facts.comma.own !== facts.point.own;
                 const ownComma = isDecided ? facts.hasCommas : decimalComma;
                 const type = facts.type(ownComma);
                 const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";
