@@ -7,7 +7,7 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
 import { recordRun } from "../../tools/recordRun.ts";
 import { remove } from "../../tools/systems.ts";
-import { iterateRows } from "./sqliteDriver.ts";
+import { iterateRows, uncut } from "./sqliteDriver.ts";
 import { openSqliteSession } from "./sqliteSession.ts";
 
 test("rows can still be read after the garbage collector has run", async () => {
@@ -28,12 +28,7 @@ test("rows can still be read after the garbage collector has run", async () => {
     database.close();
 });
 
-test.each([
-    ["select * from t", ["a\0b", "1"]],
-    ["select a, b from t where b = 1 order by a -- first", ["a\0b", "1"]],
-    ["with t2 as (select a as b, a from t) select * from t2 limit 1;", ["a\0b", "a\0b"]],
-    ["update t set b = 1 returning b", ["1"]],
-])("texts with a zero character are written and read in full: %s", async (text, row) => {
+test("texts with a zero character are written and read in full", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-driver-"));
     const file = join(folder, "a.db");
     const database = new DatabaseSync(file);
@@ -41,8 +36,8 @@ test.each([
     database.close();
     const session = await openSqliteSession({ connection: { id: "a", name: "A", engine: "sqlite", file }, secrets: {} }, () => {});
     expect(session.runForRows("insert into t (a, b)", [["a\0b", 1]])).toEqual([]);
-    const [result] = (await recordRun(session, text)).told;
-    expect(result).toMatchObject({ rows: [row], columns: row.map((value) => ({ kind: value === "1" ? "number" : "text" })) });
+    const [result] = (await recordRun(session, `select hex(a), ${uncut("a")}, b from t`)).told;
+    expect(result).toMatchObject({ rows: [["610062", "a\0b", "1"]], columns: [{ kind: "text" }, { kind: "text" }, { kind: "number" }] });
     await session.close();
     remove(folder);
 });

@@ -14,22 +14,6 @@ export const uncut = (name: string): string =>
 export const wholeText = (bytes: Uint8Array): Uint8Array | string =>
     textMark.equals(bytes.subarray(0, textMark.length)) ? Buffer.from(bytes.subarray(textMark.length)).toString() : bytes;
 
-/**
- * Returns a statement that reads the columns of tables in full. Expressions stay as they are: their text may be computed again each time
- * it is used. Statements that can't be part of a query, such as an INSERT with RETURNING, are returned unchanged.
- */
-export function uncutStatement(statement: StatementSyncInstance, text: string, prepare: Prepare): StatementSyncInstance {
-    const columns = statement.columns();
-    const names = columns.map((_, at) => `c${at}`);
-    const read = names.map((name, at) => (columns[at]!.column ? uncut(name) : name));
-    try {
-        // The line break ends a comment.
-        return prepare(`WITH pelquin_rows(${names.join()}) AS (${text.replace(/;\s*$/, "")}\n) SELECT ${read.join()} FROM pelquin_rows`);
-    } catch {
-        return statement;
-    }
-}
-
 type Values = Parameters<StatementSyncInstance["run"]>;
 
 const isCut = (value: Values[number]): boolean => typeof value === "string" && value.includes("\0");

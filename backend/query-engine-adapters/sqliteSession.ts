@@ -6,7 +6,7 @@ import { isSqliteGeometry } from "../exportTransforms/index.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { Cell, EngineSession, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
 import { changesData } from "./firstWord.ts";
-import { iterateRows, rowInserter, uncutStatement, wholeText } from "./sqliteDriver.ts";
+import { iterateRows, rowInserter, wholeText } from "./sqliteDriver.ts";
 
 /** How long a statement waits for another program's lock (ms). It can't be cancelled during that time. */
 const lockPatience = 1000;
@@ -134,15 +134,8 @@ function placeOf(message: string, text: string, prepare: (text: string) => void)
 /** Whether a value says something about the others. Columns of numbers that were filled from a CSV file have empty texts, too. */
 const isTelling = (value: Value): boolean => value !== null && value !== "";
 
-async function readRows(
-    statement: StatementSyncInstance,
-    /** Reads the same rows, with complete texts. */
-    reading: StatementSyncInstance,
-    parameters: Value[],
-    sink: Sink,
-    signal: AbortSignal,
-): Promise<void> {
-    const rows = iterateRows<Value[]>(reading, ...parameters) as Iterator<Value[], undefined>;
+async function readRows(statement: StatementSyncInstance, parameters: Value[], sink: Sink, signal: AbortSignal): Promise<void> {
+    const rows = iterateRows<Value[]>(statement, ...parameters) as Iterator<Value[], undefined>;
     let since = performance.now();
     let next = rows.next();
     const described = statement.columns();
@@ -261,13 +254,8 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
         signal: AbortSignal,
     ): Promise<void> {
         const [before] = countChanges();
-        if (statement.columns().some(({ column }) => column)) {
-            // Another session may have changed the tables. SQLite only notices that when a statement reads the file.
-            prepare("select 1 from sqlite_schema limit 1").get();
-            const fresh = prepare(text);
-            await readRows(fresh, uncutStatement(fresh, text, prepare), parameters, sink, signal);
-        } else if (statement.columns().length > 0) {
-            await readRows(statement, statement, parameters, sink, signal);
+        if (statement.columns().length > 0) {
+            await readRows(statement, parameters, sink, signal);
         } else {
             statement.run(...parameters);
         }
@@ -306,7 +294,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
                     const own = statement.expandedSQL ?? rest;
                     // With parameters, this differs from the statement's own text.
                     const length = rest.startsWith(own) ? own.length : rest.length;
-                    await runOne(statement, rest.slice(0, length), parameters, sink, signal);
+                    await runOne(statement, rest, parameters, sink, signal);
                     rest = rest.slice(length);
                 }
             } catch (error) {
