@@ -132,12 +132,12 @@ test("a breakpoint with a condition shows why it stopped", async () => {
     const line = page.getByText("post(l_line);");
     await line.click({ button: "right" });
     await page.getByRole("menuitem", { name: "Set a condition for the breakpoint…" }).click();
-    await page.keyboard.type("l_line.amount >");
-    await page.keyboard.press("Enter");
+    const condition = page.getByRole("textbox", { name: "Condition" });
+    await condition.fill("l_line.amount >");
+    await condition.press("Enter");
     await page.getByText("The condition needs a variable or a value at its end.").waitFor();
-    await page.keyboard.press("End");
-    await page.keyboard.type(" 600");
-    await page.keyboard.press("Enter");
+    await condition.fill("l_line.amount > 600");
+    await condition.press("Enter");
     await page.getByText("1 breakpoint").waitFor();
     await line.click();
     await page.keyboard.press("F5");
@@ -149,6 +149,7 @@ test("a breakpoint with a condition shows why it stopped", async () => {
     await expect.poll(() => cell("L_TOTAL").textContent()).toBe("x");
     await line.click({ button: "right" });
     await page.getByRole("menuitem", { name: "Switch the breakpoint on or off" }).click();
+    await page.locator(".breakpoint-off").waitFor();
     await page.keyboard.press("F5");
     await page.getByText("numeric or value error").waitFor();
 });
