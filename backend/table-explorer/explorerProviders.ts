@@ -38,7 +38,7 @@ function mssqlType(type: string, value: string): string {
 }
 
 /** The server converts values for these types itself. */
-const unconverted = /^(?:n?text|xml|sql_variant|udt|geometry|geography|hierarchyid)\b/i;
+const unconverted = /^(?:n?text|xml|json|vector|sql_variant|udt|geometry|geography|hierarchyid)\b/i;
 
 /** PostgreSQL can't compare or can't sort these types. The second group belongs to extensions, which may be in any schema. */
 const incomparable =
@@ -53,12 +53,12 @@ const mssqlStyle = ({ type, kind }: ValueColumn): string =>
 
 const toMssqlText = (name: string, column: ValueColumn): string => `CONVERT(nvarchar(max), ${name}${mssqlStyle(column)})`;
 
-/** SQL Server can't compare the old long types, XML and shapes. In a sql_variant, it sorts every number after every text. */
+/** SQL Server can't compare the old long types, documents, vectors and shapes. In a sql_variant, it sorts every number after every text. */
 function comparableInMssql(name: string, column: ValueColumn): StandIn | undefined {
     if (/^(?:image|geometry|geography)$/i.test(column.type)) {
         return { name: `CONVERT(varbinary(max), ${name})`, column: { type: "varbinary(max)", kind: "binary" } };
     }
-    return /^(?:n?text|xml|sql_variant)$/i.test(column.type)
+    return /^(?:n?text|xml|json|vector|sql_variant)\b/i.test(column.type)
         ? { name: toMssqlText(name, column), column: { type: "nvarchar(max)", kind: "text" } }
         : undefined;
 }
@@ -314,9 +314,9 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
         placing: placedBy(comparableInMssql),
         beginning: (name, column, letters) =>
-            /^n?(?:text|varchar\(max\))$/i.test(column.type)
-                ? // In the old types, SUBSTRING returns no more than 8000 bytes.
-                  `SUBSTRING(${/^n?text$/i.test(column.type) ? toMssqlText(name, column) : name}, 1, ${letters})`
+            /^(?:n?text|n?varchar\(max\)|json|vector\b.*)$/i.test(column.type)
+                ? // In the old types, SUBSTRING returns no more than 8000 bytes, and the newest ones must be converted.
+                  `SUBSTRING(${/char/i.test(column.type) ? name : toMssqlText(name, column)}, 1, ${letters})`
                 : undefined,
         asShown: comparableInMssql,
         textOf(name, column) {

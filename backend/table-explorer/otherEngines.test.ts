@@ -9,6 +9,7 @@ import { realTypes } from "../../tools/realTypes.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import { valueInParts } from "../binary-value/binaryParts.ts";
+import { describe, noOptions, type Column, type Table } from "../metaInfo/schemaModel.ts";
 import type { ValueKind } from "../sessions/engineSession.ts";
 import { changedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
 import { changeText, writtenEdits } from "./changeGenerator/index.ts";
@@ -18,6 +19,7 @@ import { TableQueries } from "./pageQuery.ts";
 import type { ExplorerColumn, RowEdit, Saved, TableShape } from "./requests.ts";
 import { refuseLoss } from "./refusedValues.ts";
 import { ChangeRun } from "./saveChanges.ts";
+import { tableShape } from "./tableShape.ts";
 
 const column = (name: string, type: string, kind: ValueKind, more: Partial<ExplorerColumn> = {}): ExplorerColumn => ({
     name,
@@ -182,6 +184,25 @@ test("SQL Server doesn't round a number that it compares", () => {
     const column = { type: "decimal(18,0)", kind: "number" } as const;
     const sent = ["2", "1.5"].map((value) => explorerProviders.mssql.value(column, value, { parameters: [] }));
     expect(sent).toEqual(["CONVERT(decimal(18,0), @p1)", "CONVERT(decimal(38, 1), @p1)"]);
+});
+
+test("SQL Server sends JSON and vectors as texts, but can only shorten and sort converted ones", () => {
+    const columns = ["json", "vector(3)", "varchar(max)"].map((type, at): Column => ({
+        name: `c${at}`,
+        type,
+        nullable: true,
+        value: { from: "nothing" },
+        comment: "",
+        options: noOptions,
+    }));
+    const table: Table = { ...describe("table", "sales", "t"), columns, indexes: [], foreignKeys: [], checks: [] };
+    const sent = columns.map(({ name }) => ({ name, type: "varchar(max)", kind: "text" as const }));
+    const queries = new TableQueries({ engine: "mssql", place, shape: tableShape("mssql", table, sent, [table], []) });
+    const [page] = queries.page({ filters: [], order: [{ column: "c0" }] }, undefined).statements;
+    const shown = ["CONVERT(nvarchar(max), c0)", "CONVERT(nvarchar(max), c1)", "c2"].map((value) => `SUBSTRING(${value}, 1, 100001)`);
+    expect(page!(9).text.replaceAll(/ AS "[^"]+"/g, "")).toBe(
+        `SELECT TOP (9) ${shown.join(", ")} FROM sales.[Order]]s] ORDER BY CONVERT(nvarchar(max), c0)`,
+    );
 });
 
 test("a complete id is compared as a whole, except in SQLite, which may store it in capitals", () => {

@@ -9,6 +9,9 @@ type Named = Pick<ObjectName, "schema" | "name">;
 
 const hasColumns = (object: SchemaObject): object is Table | View => "columns" in object;
 
+/** SQL Server sends these values as texts, but can't shorten, sort or compare them like texts. */
+const sentAsText = /^(?:json|vector)\b/;
+
 /** Table names in SQLite are case-insensitive. */
 const isSame = (engine: EngineId, one: string, other: string): boolean =>
     one === other || (engine === "sqlite" && one.toLowerCase() === other.toLowerCase());
@@ -148,6 +151,7 @@ export function tableShape(
                 ...column,
                 nullable,
                 ...(column.type === "enum" && type !== undefined && { wholeType: type }),
+                ...(engine === "mssql" && sentAsText.test(type ?? "") && { type }),
                 hasDefault: value.from !== "nothing",
                 isIndexed: indexed.has(column.name),
                 ...(fixed && { fixed }),

@@ -6,7 +6,7 @@ export const columnFacts = catalogQuery(
     "name type length precision scale collation isIdentity isGiven",
     `SELECT c.name, COALESCE(b.name, t.name), c.max_length, c.precision, c.scale, c.collation_name, c.is_identity,
         CASE WHEN c.is_computed = 1 OR c.newer_generated_always_type > 0 OR t.name = N'timestamp' THEN 0 ELSE 1 END
-    FROM ${mssqlColumnsView} AS c JOIN sys.types AS t ON t.user_type_id = c.user_type_id LEFT JOIN sys.types AS b ON b.user_type_id = t.system_type_id
+    FROM ${mssqlColumnsView} AS c JOIN sys.types AS t ON t.user_type_id = c.user_type_id LEFT JOIN sys.types AS b ON b.user_type_id = t.system_type_id AND t.name <> N'vector'
     WHERE c.object_id = OBJECT_ID(@p1)`,
 );
 type ColumnFacts = Record<(typeof columnFacts.columns)[number], string>;
@@ -83,6 +83,9 @@ export function conversionOf(text: string, facts: ColumnFacts): Conversion {
         case "xml":
             // The server refuses a text that claims to have another encoding than its own.
             return converted(`REPLACE(${text} COLLATE Latin1_General_CI_AS, N' encoding="utf-8"', N'')`, type);
+        case "vector":
+            // The column's own size applies.
+            return { value: text, problems: [] };
         case "sql_variant":
             return { value: `CONVERT(nvarchar(4000), ${text})`, problems: [] };
         case "geometry":
