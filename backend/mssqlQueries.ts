@@ -32,7 +32,8 @@ const tableQueries = (condition: string) =>
             "object number name typeSchema type isUserType length precision scale collation isNullable isRowGuid isFileStream isSparse isHidden generated seed increment computed isPersisted defaultName default isDefaultNamed",
             `SELECT c.object_id, c.column_id, c.name, ts.name, ty.name, ty.is_user_defined, c.max_length, c.precision, c.scale, c.collation_name, c.is_nullable,
                 c.is_rowguidcol, c.is_filestream, c.is_sparse, c.newer_is_hidden, c.newer_generated_always_type, CAST(ic.seed_value AS nvarchar(40)),
-                CAST(ic.increment_value AS nvarchar(40)), cc.definition, cc.is_persisted, dc.name, dc.definition, 1 - dc.is_system_named
+                CAST(ic.increment_value AS nvarchar(40)), cc.definition, CASE WHEN c.is_computed = 1 THEN COALESCE(cc.is_persisted, 0) END,
+                dc.name, dc.definition, CASE WHEN c.default_object_id > 0 THEN COALESCE(1 - dc.is_system_named, 0) END
             FROM ${mssqlColumnsView} AS c JOIN sys.objects AS o ON o.object_id = c.object_id
             JOIN sys.types AS ty ON ty.user_type_id = c.user_type_id JOIN sys.schemas AS ts ON ts.schema_id = ty.schema_id
             LEFT JOIN sys.identity_columns AS ic ON ic.object_id = c.object_id AND ic.column_id = c.column_id

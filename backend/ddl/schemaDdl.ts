@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+import { hidesExpressions, withoutHidden } from "./hiddenExpressions.ts";
 import { mssqlSchemaDdl } from "./mssqlSchemaDdl.ts";
 import { mysqlSchemaDdl } from "./mysqlSchemaDdl.ts";
 import { oracleSchemaDdl } from "./oracleSchemaDdl.ts";
@@ -41,8 +42,13 @@ export function schemaDdl(engine: EngineId, objects: readonly SchemaObject[]): S
     const written = objects.filter((object) => whyNot(engine, object) === undefined);
     const withoutPartitions = engine === "oracle" ? written.filter(({ options }) => "partitioned" in options) : [];
     return {
-        statements: writers[engine](written),
+        statements: writers[engine](
+            engine === "mssql" ? written.map((object) => (object.kind === "table" ? withoutHidden(object) : object)) : written,
+        ),
         missing: [
+            ...(engine === "mssql" && written.some(hidesExpressions)
+                ? ["Checks, defaults and formulas of computed columns are left out where the server doesn't show them to your login."]
+                : []),
             ...objects.flatMap((object) => whyNot(engine, object) ?? []),
             ...withoutPartitions.map((table) => `${calledObject(table)} is written without its partitions.`),
         ],

@@ -74,10 +74,11 @@ function columnValue(row: Rows["columns"][number]): ColumnValue {
         const options = optionsOf({ seed: when(row.seed !== "1", row.seed), increment: when(row.increment !== "1", row.increment) });
         return { from: "identity", always: true, options };
     }
-    if (row.computed) {
+    // Not every login may read the expressions.
+    if (row.isPersisted) {
         return { from: "expression", expression: row.computed, stored: isTrue(row.isPersisted) };
     }
-    return row.default ? { from: "default", expression: row.default } : { from: "nothing" };
+    return row.isDefaultNamed ? { from: "default", expression: row.default } : { from: "nothing" };
 }
 
 /** Any other word belongs to a columnstore index. */
@@ -324,18 +325,19 @@ class MssqlStructure {
     private addForeignKeys(): void {
         for (const row of this.rows.foreignKeys) {
             const owner = this.objects.get(row.object);
-            if (owner?.kind !== "table") {
+            const target = this.names.get(row.target);
+            // The login may have no rights on the other table, whose name is hidden then.
+            if (owner?.kind !== "table" || !target) {
                 continue;
             }
             let key = owner.foreignKeys.at(-1);
             if (key?.name !== row.name) {
-                const target = this.names.get(row.target);
                 key = {
                     name: row.name,
                     named: !isTrue(row.isMadeUp),
                     columns: [],
-                    targetSchema: target?.schema ?? "",
-                    targetTable: target?.name ?? "",
+                    targetSchema: target.schema,
+                    targetTable: target.name,
                     targetColumns: [],
                     onDelete: actionOf(row.onDelete),
                     onUpdate: actionOf(row.onUpdate),

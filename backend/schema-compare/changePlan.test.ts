@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { scriptMakers } from "../../language/scripts.ts";
 import { exampleMssqlCatalog, exampleOracleCatalog } from "../../tools/exampleCatalogs.ts";
+import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { scriptText } from "../ddl/scriptText.ts";
 import { describe, objectKey, type Column, type DatabaseSchema, type Routine, type SchemaObject } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
@@ -267,6 +268,31 @@ test("tables of SQL Server stay as they are stored, and new ones only name file 
     ) as DatabaseSchema;
     expect(inSchemaOf(storedIn("FAST"), emptier)).toEqual(storedIn("FAST"));
     expect(inSchemaOf({ ...schema, objects: [] }, schema)).toEqual(storedIn());
+});
+
+test("defaults, checks and formulas that a SQL Server login can't read count as equal, and are left out of scripts", async () => {
+    const schema = await schemaReaders.mssql(exampleMssqlCatalog);
+    const hidden = await schemaReaders.mssql(async (statement) => {
+        const rows = await exampleMssqlCatalog(statement);
+        return /filter_definition/.test(statement.text)
+            ? rows
+            : rows.map((row) => row.map((value) => (String(value).startsWith("(") ? null : value)));
+    });
+    for (const [target, source] of [
+        [schema, hidden],
+        [hidden, schema],
+    ] as const) {
+        const sides = [{ schema: target }, { schema: inSchemaOf(target, source) }] as const;
+        const { objects } = await compareSchemas("mssql", ...sides, normalizeCompareOptions());
+        expect(objects.filter(({ kind, state }) => kind === "table" && state !== "equal")).toEqual([]);
+    }
+    expect(
+        JSON.stringify(hidden.objects).match(/"from":"(?:default|expression)","expression":""/g),
+        "still known to be there",
+    ).toHaveLength(2);
+    const { statements, missing } = schemaDdl("mssql", hidden.objects);
+    expect(statements.filter((text) => /DEFAULT|CHECK \(| AS \(/.test(text))).toEqual([]);
+    expect(missing[0]).toContain("doesn't show them");
 });
 
 const rowType = (columns: string, body = ""): DatabaseSchema => {

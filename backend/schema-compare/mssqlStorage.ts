@@ -1,3 +1,4 @@
+import { withoutHidden } from "../ddl/hiddenExpressions.ts";
 import type { Index, Options, SchemaObject } from "../metaInfo/schemaModel.ts";
 
 /** File groups and partition schemes, and the column that divides the rows. */
@@ -13,7 +14,8 @@ const columnsOf = ({ role, parts }: Index): string => JSON.stringify([role, part
 
 /**
  * Returns the source's objects as if they were stored like the target's. Otherwise, a script made from a test server would rebuild whole
- * tables of a production server or move them to another file group, or name one that doesn't exist there.
+ * tables of a production server or move them to another file group, or name one that doesn't exist there. Expressions that one of the logins
+ * can't read count as equal.
  */
 export function withStorageOf(target: readonly SchemaObject[], source: readonly SchemaObject[]): SchemaObject[] {
     const owners = new Map(target.flatMap((object) => ("indexes" in object ? [[nameOf(object), object] as const] : [])));
@@ -30,7 +32,7 @@ export function withStorageOf(target: readonly SchemaObject[], source: readonly 
         const ownIndex = (index: Index): Index | undefined =>
             own?.indexes.find(({ name }) => name === index.name) ?? own?.indexes.find((other) => columnsOf(other) === columnsOf(index));
         return {
-            ...object,
+            ...(object.kind === "table" ? withoutHidden(object, own?.kind === "table" ? own : undefined) : object),
             options: stored(object.options, own?.options),
             indexes: object.indexes.map((index) => ({ ...index, options: stored(index.options, ownIndex(index)?.options) })),
         };

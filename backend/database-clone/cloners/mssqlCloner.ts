@@ -32,8 +32,9 @@ const identities = `
         CONVERT(nvarchar(40), CONVERT(decimal(38, 0), last_value) + CONVERT(decimal(38, 0), increment_value))
     FROM sys.identity_columns WHERE last_value IS NOT NULL AND OBJECTPROPERTY(object_id, 'IsUserTable') = 1`;
 
-/** The database generates these values, and never repeats them. */
-const isOwn = ({ value, type }: Column): boolean => value.from === "expression" || /^(?:rowversion|timestamp)$/i.test(type);
+/** The database generates these values, and never repeats them. Computed columns whose formula is hidden become ordinary ones in the copy. */
+const isOwn = ({ value, type }: Column): boolean =>
+    (value.from === "expression" && value.expression !== "") || /^(?:rowversion|timestamp)$/i.test(type);
 
 /** The two columns that say from when until when a row was valid. */
 const periodOf = ({ columns }: Table): Column[] =>
