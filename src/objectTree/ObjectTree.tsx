@@ -8,7 +8,7 @@ import { useConnectionStore } from "../connections/connectionStore.ts";
 import { databaseWord } from "../connections/databasePlace.ts";
 import { importInto } from "../data-import/openImport.ts";
 import { namesDatabase } from "../metaInfo/databaseNames.ts";
-import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { databaseOf, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { seenSchemaEntry } from "../ai-workspace/openSeenSchema.ts";
 import { blueprintEntry, buildEntry } from "../database-blueprint/openBlueprint.ts";
 import { cloneEntry } from "../database-clone/openClone.ts";
@@ -51,7 +51,8 @@ const debuggerEntry = (connection: SavedConnection, database: string | undefined
         run: () => openDebugger({ connection, database }),
     };
 
-function menuOf({ meant }: DatabaseNode): MenuEntries {
+function menuOf({ meant, refresh }: DatabaseNode): MenuEntries {
+    const refreshEntry = { icon: "refresh", keys: "F5", run: refresh } as const;
     switch (meant.is) {
         case "connection":
             return [
@@ -63,25 +64,12 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 ...structureEntries({ connection: meant.connection, database: undefined }),
                 // On other engines, each database has the first entries in its own menu.
                 ...(namesDatabase(meant.connection)
-                    ? [
-                          buildEntry(meant.connection),
-                          {
-                              label: `Refresh its ${databaseWord(meant.connection)}s`,
-                              icon: "refresh" as const,
-                              keys: "F5",
-                              run: () => void listDatabases(meant.connection.id, true),
-                          },
-                      ]
+                    ? [buildEntry(meant.connection), { label: `Refresh its ${databaseWord(meant.connection)}s`, ...refreshEntry }]
                     : [
                           cloneEntry(meant.connection, undefined),
                           blueprintEntry(meant.connection, undefined),
                           seenSchemaEntry(meant.connection, undefined),
-                          {
-                              label: "Refresh",
-                              icon: "refresh" as const,
-                              keys: "F5",
-                              run: () => void metaInfoRequests.renew(meant.connection.id, undefined),
-                          },
+                          { label: "Refresh", ...refreshEntry },
                       ]),
             ];
         case "database":
@@ -96,12 +84,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 blueprintEntry(meant.connection, meant.database),
                 seenSchemaEntry(meant.connection, meant.database),
                 null,
-                {
-                    label: "Refresh",
-                    icon: "refresh",
-                    keys: "F5",
-                    run: () => void metaInfoRequests.renew(meant.connection.id, meant.database),
-                },
+                { label: "Refresh", ...refreshEntry },
             ];
         case "object": {
             const { connection, object } = meant;

@@ -12,7 +12,15 @@ import type { Failure } from "../../desktop/requests.ts";
 import { prepareParser } from "../../language/parseClient.ts";
 import { databaseWord, type DatabasePlace } from "../connections/databasePlace.ts";
 import { namesDatabase } from "../metaInfo/databaseNames.ts";
-import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
+import {
+    databaseOf,
+    followDatabase,
+    listDatabases,
+    loadObjects,
+    metaInfoRequests,
+    useMetaInfoStore,
+    type KnownDatabase,
+} from "../metaInfo/metaInfoStore.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
@@ -293,6 +301,7 @@ const databaseNode = (connection: SavedConnection, database: string): DatabaseNo
         meant: { is: "database", ...place },
         children: () => contentsOf(place, id),
         load: (mayConnect) => followDatabase(connection.id, database, mayConnect),
+        refresh: () => void metaInfoRequests.renew(connection.id, database),
     };
 };
 
@@ -345,6 +354,7 @@ export function connectionNode(connection: SavedConnection, isConnected: boolean
         ),
         meant: { is: "connection", connection },
         children: () => (isWhole ? contentsOf(place, nodeIdOf(id, "")) : databasesOf(connection, id)),
+        refresh: () => void (isWhole ? metaInfoRequests.renew(connection.id, undefined) : listDatabases(connection.id, true)),
         load(mayConnect) {
             if (mayConnect) {
                 prepareParser(connection.engine);

@@ -10,7 +10,7 @@ import {
     type ReactNode,
 } from "react";
 import { Icon } from "./Icon.tsx";
-import { openMenu, type MenuEntries, type MenuItem } from "./menus.tsx";
+import { openMenu, type MenuEntries } from "./menus.tsx";
 import { Ring } from "./Signs.tsx";
 import { treeRows, type TreeNode, type TreeRow } from "./treeRows.ts";
 import "./tree.css";
@@ -158,15 +158,11 @@ export function Tree<Item extends TreeNode>({
 
     /** Refreshes the selected row, or else the nearest one above it that can be refreshed. */
     function refresh(): void {
-        for (let at = chosen; at >= 0; at = parentOf(at)) {
-            const item = menuOf(rows[at]!.node).find(
-                (entry) => typeof entry === "object" && entry && "keys" in entry && entry.keys === "F5",
-            );
-            if (item) {
-                (item as MenuItem).run!();
-                return;
-            }
+        let at = chosen;
+        while (at >= 0 && !rows[at]!.node.refresh) {
+            at = parentOf(at);
         }
+        rows[at]?.node.refresh!();
     }
 
     function onKeyDown(event: KeyboardEvent): void {

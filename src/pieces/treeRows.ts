@@ -16,6 +16,8 @@ export interface TreeNode {
     note?: string;
     /** Undefined for a leaf. Called while the node is open, and during a search. If it returns undefined, the node is shown as closed. */
     children?: () => Children | undefined;
+    /** Reads the node and everything below it from the server again. */
+    refresh?: () => void;
 }
 
 export interface TreeRow<Item extends TreeNode = TreeNode> {

@@ -6,7 +6,7 @@ import { nodeIdOf } from "../objectTree/nodeIds.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { EngineSign, Ring } from "../pieces/Signs.tsx";
 import type { Children, TreeNode } from "../pieces/treeRows.ts";
-import type { AccountContents, ContentList } from "./accountContents.ts";
+import { readContents, type AccountContents, type ContentList } from "./accountContents.ts";
 import { contentKinds } from "./contentKinds.ts";
 
 export interface StorageNode extends TreeNode {
@@ -101,6 +101,7 @@ export function accountNode(account: StorageAccount, contents: AccountContents |
         marks: isComing && children !== "loading" && <Ring label="More are coming" />,
         note: Array.isArray(children) && children.length === 0 ? "empty" : undefined,
         children: () => children,
+        refresh: () => readContents(account),
         account,
     };
 }
