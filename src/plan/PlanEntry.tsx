@@ -52,7 +52,7 @@ export function PlanEntry({ entry: { id, state, rows, columns }, owner, name, li
         <div className="message plan-entry">
             {children}
             <Icon name="plan" />
-            <p>{reading && ("refusal" in reading ? reading.refusal : finding(reading.statements[0]!).sentence)}</p>
+            <div>{reading && ("refusal" in reading ? reading.refusal : finding(reading.statements[0]!).sentence)}</div>
             <button type="button" className="link" disabled={!read} onClick={open}>
                 Show the plan
             </button>

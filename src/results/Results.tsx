@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from "react";
+import { memo, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from "react";
 import type { Place as Part } from "../../backend/sessions/engineSession.ts";
 import type { Entry, SessionState } from "../../backend/sessions/requests.ts";
 import type { GridModel } from "../grid/gridModel.ts";
@@ -15,6 +15,8 @@ import { isRunning, useSession } from "../sessions/sessionStore.ts";
 import { exportEntries } from "./exportResult.ts";
 import { resultModel, type ResultEntry } from "./resultModels.ts";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
+import { focusContent } from "../workspace/focus.ts";
+import { keysOf } from "../workspace/keys.ts";
 import "./results.css";
 
 /** The positions of a run's statements in their script. `part` is the part of the statement that an error is about. */
@@ -48,7 +50,7 @@ function Rows({ entry, isNear }: Pick<ResultProps, "entry"> & { isNear: boolean 
     return (
         <div
             className="result-rows"
-            data-focus
+            data-focus={isNear || undefined}
             data-filters={resultModel(entry).showsFilters || undefined}
             data-map={isOpen || undefined}
             style={{ "--rows": Math.max(1, entry.rows) } as object}
@@ -161,21 +163,21 @@ const Told = memo(function Told({ entry, ...places }: Places & { entry: Exclude<
             <div className="message" data-severity={severity}>
                 <Place statement={entry.statement} part={place} {...places} />
                 {icon && <Icon name={icon} label={severity === "error" ? "Failed" : "Warning"} />}
-                <p>
+                <div>
                     <MessageText text={text} />
                     {code && <small> {code}</small>}
                     {detail && <span className="message-detail">{detail}</span>}
-                </p>
+                </div>
             </div>
         );
     }
     return (
         <div className="message">
             <Place statement={entry.statement} {...places} />
-            <p>
+            <div>
                 {entry.kind === "changed" ? `${counted(entry.rows)} changed` : doneText(entry.keyword)}{" "}
                 <small>{shownDuration(entry.ms)}</small>
-            </p>
+            </div>
         </div>
     );
 });
@@ -192,7 +194,7 @@ function Running({ started, statement, ...places }: Places & { started: number; 
             <div className="message" role="status">
                 <Place statement={statement} {...places} />
                 <Ring />
-                <p>Running for {shownDuration(Math.floor((now - started) / 1000) * 1000)}</p>
+                <div>Running for {shownDuration(Math.floor((now - started) / 1000) * 1000)}</div>
             </div>
         )
     );
@@ -203,7 +205,7 @@ function NotRun({ first, count, ...places }: Places & { first: number; count: nu
     return (
         <div className="message not-run">
             <Place statement={first} {...places} />
-            <p>{count === 1 ? "This statement did not run." : `${count.toLocaleString("en")} statements from here on did not run.`}</p>
+            <div>{count === 1 ? "This statement did not run." : `${count.toLocaleString("en")} statements from here on did not run.`}</div>
         </div>
     );
 }
@@ -249,6 +251,18 @@ const Plan = memo(function Plan({
 
 const isPlan = ({ columns }: ResultEntry): boolean => columns[0]?.type === "plan";
 
+/** After a click on a message, keys scroll the log or select its texts. The browser does the scrolling. Letters are meant for the script. */
+function pressInLog(event: KeyboardEvent<HTMLElement>): void {
+    const { key, altKey, nativeEvent, currentTarget } = event;
+    const pressed = keysOf(nativeEvent);
+    if (pressed === "Ctrl+A") {
+        event.preventDefault();
+        getSelection()!.selectAllChildren(currentTarget);
+    } else if (key.length === 1 && key !== " " && !altKey && !pressed.startsWith("Ctrl")) {
+        focusContent();
+    }
+}
+
 /** The output of a session's run as a log, with results and messages in their order. */
 export function Results({ owner, name, ...places }: Places & { owner: string; name: string }): ReactNode {
     const entries = useSession(owner, (session) => session.entries);
@@ -271,7 +285,11 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
             data-region="panel"
             role="region"
             aria-label="Results"
+            tabIndex={-1}
             onKeyDown={(event) => {
+                if (event.target === event.currentTarget) {
+                    pressInLog(event);
+                }
                 if (event.key === "F11" && results.length > 1) {
                     const within = (event.target as Element).closest(".result");
                     const at = [...event.currentTarget.querySelectorAll(".result")].indexOf(within!);

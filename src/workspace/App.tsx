@@ -75,7 +75,8 @@ function Work(): ReactNode {
                     .filter(({ id }) => built.includes(id))
                     .map((tab) => (
                         <Activity key={tab.id} mode={tab.id === activeId ? "visible" : "hidden"}>
-                            <Tabs.Content value={tab.id} forceMount tabIndex={-1} className="tab-content">
+                            {/* If it could have the focus, a click would take the scroll keys away from the list or text below the pointer. */}
+                            <Tabs.Content value={tab.id} forceMount tabIndex={undefined} className="tab-content">
                                 <Guard instead={failedTab} onFailure={hideSplash}>
                                     <Suspense fallback={null}>
                                         <TabContent tab={tab} />

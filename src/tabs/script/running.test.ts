@@ -57,7 +57,7 @@ test("a script can be run with the keyboard alone, and its rows, counts and erro
     await expect.poll(() => window.page.getByRole("button", { name: "Commit" }).count()).toBe(0);
 });
 
-test("a long script that fails shows where it failed and what didn't run", async () => {
+test("a long script that fails shows where it failed. After a click in its log, keys scroll there, and typing goes on in the script", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText(`${"update product set id = id where id = 0;".repeat(40)}selec 1;delete from product;select 1;`);
     await keyboard.press("F5");
@@ -66,6 +66,11 @@ test("a long script that fails shows where it failed and what didn't run", async
     await expect
         .poll(() => last.evaluate((line) => line.getBoundingClientRect().bottom <= line.parentElement!.getBoundingClientRect().bottom + 1))
         .toBe(true);
+    await last.getByText("did not run").click();
+    await keyboard.press("Home");
+    await expect.poll(() => window.page.locator(".results").evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+    await keyboard.type("--a");
+    await expect.poll(window.scriptText).toContain("select 1;--a");
 });
 
 test("hundreds of results take no longer each than a few", async () => {
