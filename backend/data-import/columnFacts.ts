@@ -1,3 +1,4 @@
+import { isIPv4 } from "node:net";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { written } from "./fileRow.ts";
 import type { FileColumn } from "./importTypes.ts";
@@ -20,6 +21,9 @@ const alwaysNull = new Set(["\\N", "NULL"]);
 const longestNullWord = 19;
 
 const totalLabel = /^\s*(?:(?:grand|sub)[ -]?)?(?:totals?|totale|totaal|sum|summe|gesamt|somme|suma)\b/i;
+
+/** Enough values to tell versions from numbers. */
+const versionsKept = 1000;
 
 const most64 = "9223372036854775807";
 /** Columns for money and measurements get room for a few more digits than the file needs. Prices such as 12.5 have two decimal places. */
@@ -50,6 +54,11 @@ export class ColumnFacts {
     openNumber: string | undefined;
 
     private readonly quotesMeanText: boolean;
+    private readonly groups = new Set<string>();
+    /** The first numbers with a fraction, as they are written. */
+    private readonly versions = new Set<string>();
+    /** Whether there are numbers such as "1234.5". */
+    private hasLong = false;
     /** Values that aren't empty. */
     private values = 0;
     private quoted = 0;
@@ -78,6 +87,8 @@ export class ColumnFacts {
     private isBeyond64 = false;
     /** Whether there are numbers with leading zeros. They are codes, whatever the other values look like. */
     private hasCodes = false;
+    /** Numbers such as "601 234 567". If there is nothing else, they are telephone numbers or those of companies. */
+    private phones = 0;
     private booleans = 0;
     private uuids = 0;
     private nested = 0;
@@ -150,9 +161,15 @@ export class ColumnFacts {
         return this.isTextAtEnd && this.isLabel;
     }
 
-    /** Whether more of its numbers have a decimal comma than a decimal point. */
-    get hasCommas(): boolean {
-        return this.comma.own > this.point.own;
+    /** The decimal sign of most of its numbers, if they show it. */
+    get decimalSign(): "," | "." | undefined {
+        return this.comma.own === this.point.own ? undefined : this.comma.own > this.point.own ? "," : ".";
+    }
+
+    /** The signs between groups of three digits, and "" if it has longer numbers without groups. Numbers without any sign are often codes. */
+    get groupings(): string[] {
+        const isLong = this.hasLong || (this.integerDigits > 3 && this.point.own + this.comma.own + this.eitherSign > 0);
+        return isLong ? ["", ...this.groups] : [...this.groups];
     }
 
     get hasDates(): boolean {
@@ -267,25 +284,29 @@ export class ColumnFacts {
         const isPoint = text.charCodeAt(sign) === 46;
         const [own, other] = isPoint ? [this.point, this.comma] : [this.comma, this.point];
         // The total 59.970000000000006 needs two decimal places, unless other numbers need more.
-        const isLonger = isPoint && fraction > own.fraction;
-        own.add(whole, isLonger ? (withoutNoise(text.slice(from, to)).split(".")[1] ?? "0").length : fraction);
+        const isLonger = fraction > own.fraction;
+        own.add(whole, isLonger ? (withoutNoise(text.slice(from, to).replace(",", ".")).split(".")[1] ?? "0").length : fraction);
         if (fraction === 3 && whole <= 3 && text.charCodeAt(start) !== 48) {
             this.eitherSign++;
             this.openNumber ??= text.slice(from, to);
             other.add(whole + 3, 0);
         } else {
             own.own++;
+            this.hasLong ||= whole > 3;
+            if (this.values <= versionsKept) {
+                this.versions.add(text.slice(start, to));
+            }
         }
         return true;
     }
 
     /**
-     * Accepts numbers with groups of three digits or with an exponent. "1E5" may just as well be a code, and "+49" may begin a telephone
-     * number.
+     * Accepts numbers with groups of three digits or with an exponent. "1E5" may just as well be a code, "+49" may begin a telephone number,
+     * and 192.168.178.101 is an address.
      */
     private addNumber(value: string): boolean {
         this.hasCodes ||= /^0\d[\d.,]*$/.test(value);
-        if (/^\+|^-?0\d|e\d/i.test(value)) {
+        if (/^\+|^-?0\d|e\d/i.test(value) || isIPv4(value)) {
             return false;
         }
         const [point, comma] = [readNumber(value, false), readNumber(value, true)];
@@ -297,9 +318,13 @@ export class ColumnFacts {
                 facts.add(number.whole.length, number.fraction.length);
             }
         }
+        const group = /\d(\D)\d{3}(?!\d)/.exec(value)?.[1];
         if ((point ?? comma)?.exponent !== undefined) {
             this.exponents++;
+        } else if (group !== undefined) {
+            this.groups.add(group);
         }
+        this.phones += /^\d{3}(\s)\d{3}\1\d{3}$/.test(value) ? 1 : 0;
         if (point && comma) {
             this.eitherSign++;
         } else if (point) {
@@ -342,6 +367,12 @@ export class ColumnFacts {
         return true;
     }
 
+    /** Whether 1.1 and 1.10 are both there, as in versions and in numbers of chapters. Among prices, there would also be one such as 1.05. */
+    private get hasVersions(): boolean {
+        const versions = [...this.versions];
+        return versions.some((version) => this.versions.has(`${version}0`)) && !versions.some((version) => /\D0\d/.test(version));
+    }
+
     /** The most frequent word for NULL. */
     private get nullWord(): string | undefined {
         return [...this.words].toSorted(([, one], [, other]) => other - one)[0]?.[0];
@@ -360,10 +391,11 @@ export class ColumnFacts {
         // A single price with a fraction makes all of them decimal, just as one time of day makes all dates timestamps. An exponent is more
         // often a damaged number.
         const hasFraction = this.eitherSign + sign.own > 0 && this.exponents === 0;
-        if (isAll(this.integers) && !hasFraction && !this.hasCodes) {
+        const areCodes = this.hasCodes || this.phones === values || this.hasVersions;
+        if (isAll(this.integers) && !hasFraction && !areCodes) {
             return this.integerType(this.integerDigits);
         }
-        if (isAll(this.integers + this.eitherSign + sign.own) && !this.hasCodes) {
+        if (isAll(this.integers + this.eitherSign + sign.own) && !areCodes) {
             const whole = Math.max(this.integerDigits, sign.whole);
             return this.exponents > 0
                 ? { kind: "float", bits: 64 }

@@ -1,4 +1,5 @@
 import { ColumnFacts, nullWords } from "./columnFacts.ts";
+import { decimalSigns } from "./decimalSigns.ts";
 import { isEmptyLine, usualWidth } from "./delimiters.ts";
 import { written, type FileRow, type RowTaker } from "./fileRow.ts";
 import type { GuessedColumn, RowsKnown, RowsSeen, ShownRow } from "./requests.ts";
@@ -147,29 +148,16 @@ export class FileLook implements RowTaker {
         }
         const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
         const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
-        const commas = all.reduce((sum, { comma, point }) => sum + comma.own - point.own, 0);
-        // Where numbers have a decimal comma, another delimiter is usual. In such a file, "1.234" may be more than a thousand. Codes such as
-        // "1.2" and coordinates may have a point even if all amounts have a comma.
-        const mayHaveCommas = known.decimalComma === undefined && delimiter !== undefined && delimiter !== ",";
-        const isOpen =
-            mayHaveCommas
-            && all.some(({ openNumber }) => openNumber !== undefined)
-            && all.every(({ comma, point }) => comma.own + point.own === 0);
-        const decimalComma =
-            known.decimalComma
-            ?? (commas > 0
-                || (isOpen && delimiter === ";")
-                || (mayHaveCommas && all.some(({ hasCommas, isText }) => hasCommas && !isText)));
+        const signs = decimalSigns(all, delimiter, known.decimalComma);
         return {
             hasNames,
-            decimalComma,
+            decimalComma: signs.decimalComma,
             rows: this.rows - (hasNames ? 1 : 0),
             ...(this.emptyLines > 0 && { emptyLines: this.emptyLines }),
             shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown.slice(0, rowsShown - 1)] : shown,
             columns: all.map((facts, column): GuessedColumn => {
-                const isDecided = mayHaveCommas && facts.comma.own !== facts.point.own;
-                const ownComma = isDecided ? facts.hasCommas : decimalComma;
-                const type = facts.type(ownComma);
+                const { decimalComma, isOpen } = signs.of(facts);
+                const type = facts.type(decimalComma);
                 const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";
                 const { currency } = facts;
                 return {
@@ -180,8 +168,8 @@ export class FileLook implements RowTaker {
                     ...facts.empties(type),
                     ...facts.dateOrder,
                     ...(currency !== undefined && { currency }),
-                    ...(ownComma !== decimalComma && { decimalComma: ownComma }),
-                    ...(isOpen && facts.openNumber !== undefined && { openNumber: facts.openNumber }),
+                    ...(decimalComma !== signs.decimalComma && { decimalComma }),
+                    ...(isOpen && { openNumber: facts.openNumber }),
                 };
             }),
         };

@@ -60,6 +60,7 @@ test.each<[what: string, values: string[], type: string]>([
     ["2,147,483,648 is one too many for 32 bits", ["2147483648"], "integer(64)"],
     ["a decimal point", ["1.5", "100.25", "7"], "decimal(10,2)"],
     ["calculated totals", ["59.970000000000006", "-3.0000000000000004"], "decimal(10,2)"],
+    ["calculated totals with a comma", ['"59,970000000000006"', '"-3,5"'], "decimal(10,2)"],
     ["groups of digits", ['"1,234.50"', '"12,345,678.9"'], "decimal(10,2)"],
     ["digits grouped as in India", ['"12,34,567.50"'], "decimal(10,2)"],
     ["amounts in one currency", ["$12.50", "$8"], "decimal(10,2)"],
@@ -70,7 +71,12 @@ test.each<[what: string, values: string[], type: string]>([
     ["telephone numbers and their beginnings", ["+49301234", "+1"], "text"],
     ["codes that begin like amounts", ["EUR123", "USD7"], "text"],
     ["codes that end with a dash", ["123-", "7-"], "text"],
+    ["addresses that look like large numbers", ["192.168.178.101", "192.168.178.102"], "text"],
     ["versions", ["01.02.10", "03.12.11"], "text"],
+    ["versions of two numbers", ["1.1", "1.2", "1.10"], "text"],
+    ["prices with and without a last zero", ["1.1", "1.05", "1.10"], "decimal(10,2)"],
+    ["telephone numbers in groups", ["601 234 567", "512 345 678"], "text"],
+    ["large numbers in groups", ["601 234 567", "67 000 000"], "integer(32)"],
     ["amounts with a plus", ["+5.10", "-20.00"], "decimal(10,2)"],
     ["negative amounts in parentheses", ['"(1,234.50)"', "12.00"], "decimal(10,2)"],
     ["a column for accounting", ['" $1,234.50 "', " $(12.00)", " $-   "], "decimal(10,2)"],
@@ -110,6 +116,10 @@ test.each<[what: string, text: string, decimalComma: boolean, openNumber?: strin
     ["another number with a point", "sold;share\n12.345;0.5", false],
     ["no such number", "sold;shop\n950;A\n12345;B", false],
     ["commas between the values", 'sold,shop\n"1,234",A', false],
+    ["amounts that have no groups", "code;price\n39.175;3828,01", true, "39.175"],
+    ["amounts that have such groups", "sold;price\n1.250;3.828,01", true],
+    ["coordinates next to decimal commas", "kg;price;place\n1,250;7,5;52.520008", true],
+    ["only codes with a point", "kg;code\n1,250;1.5", false, "1,250"],
 ])("only the user knows how much 1.234 is, unless the file settles it: %s", async (_, text, decimalComma, openNumber) => {
     const seen = await look(text);
     expect([seen.decimalComma, seen.columns[0]!.openNumber]).toEqual([decimalComma, openNumber]);
@@ -147,6 +157,8 @@ test("the encoding is detected from all bytes, since the only unusual letter may
     expect(latin.form).toMatchObject({ encoding: "windows-1252" });
     expect(Buffer.from(latin.word!).toString("latin1")).toBe("Zoë");
     expect((await look(`${plain}1,Zoë\n`)).form).toMatchObject({ encoding: "utf-8" });
+    expect((await look(Buffer.from("1,Z\xb3oty\n", "latin1"))).shown[0]!.values).toEqual(["1", "Złoty"]);
+    expect((await look(Buffer.from("1,\x93\x8c\x8b\x9e\n", "latin1"))).shown[0]!.values).toEqual(["1", "東京"]);
     const marked = await look(Buffer.concat([Buffer.from("\uFEFFid,name\n1,Zoë\n"), Buffer.from("2,Zoë\n", "latin1")]));
     expect([latin.isGarbled, marked.isGarbled]).toEqual([false, true]);
     const utf16 = await look(Buffer.from("\uFEFFid\tname\r\n1\tZoë\r\n", "utf16le"));

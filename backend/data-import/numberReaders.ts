@@ -135,8 +135,9 @@ export function decimalReader(
         if (fraction.length <= mostFraction) {
             return withSign({ ...number, fraction });
         }
-        const meant = withoutNoise(text);
-        return meant === text ? tooExact : read(meant);
+        const exact = withSign(number);
+        const meant = withoutNoise(exact);
+        return meant === exact ? tooExact : read(decimalComma ? meant.replace(".", ",") : meant);
     };
     return read;
 }

@@ -65,7 +65,10 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                 <button type="button" className="plain-button" onClick={(event) => choose(false, event)}>
                     About {whole}
                 </button>
-                <small className="muted">No number in the file shows whether it has decimal commas or decimal points.</small>
+                <small className="muted">
+                    The other numbers in the file don't show it.
+                    {state.table === undefined && " If it's neither, choose a text type below."}
+                </small>
             </h1>
         );
     }
