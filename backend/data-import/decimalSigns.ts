@@ -14,7 +14,7 @@ export interface DecimalSigns {
 export function decimalSigns(columns: readonly ColumnFacts[], delimiter: string | undefined, known: boolean | undefined): DecimalSigns {
     // Columns of texts may have some numbers, too.
     const numbers = columns.filter((column) => !column.isText);
-    const fractions = new Set(numbers.flatMap(({ decimalSign }) => decimalSign ?? []));
+    const fractions = new Set<string>(numbers.flatMap(({ decimalSign }) => decimalSign ?? []));
     const groups = new Set(numbers.flatMap(({ groupings }) => groupings));
     // With commas between the values, "1,2" is a list unless most numbers have a decimal comma.
     const hasLists = delimiter === "," && numbers.reduce((sum, { comma, point }) => sum + comma.own - point.own, 0) <= 0;

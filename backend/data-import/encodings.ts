@@ -63,6 +63,20 @@ function wordAround(bytes: Uint8Array): Uint8Array {
     return Uint8Array.from(bytes.subarray(from, to));
 }
 
+/** What would make no sense in Windows-1252, by the encoding that spreadsheets use where it does. */
+const foreign: [Encoding, RegExp][] = [
+    // Two characters in a row, which would be quotes, dashes and the like.
+    ["shift_jis", /(?:[\x81-\x9f][\x40-\x7e\x80-\xfc]){2}/],
+    // Letters such as "ł" within a word, which would be "³", "¹" or "¿".
+    ["windows-1250", /[a-z][\xb3\xb9\xbf][a-z]/i],
+];
+
+/** Guesses the encoding of a text that isn't valid UTF-8. */
+function localEncoding(bytes: Uint8Array): Encoding {
+    const text = Buffer.from(bytes).toString("latin1");
+    return foreign.find(([, pattern]) => pattern.test(text))?.[0] ?? "windows-1252";
+}
+
 /** Detects the encoding piece by piece. */
 class EncodingSearch {
     private rest: Uint8Array = new Uint8Array();
@@ -80,12 +94,12 @@ class EncodingSearch {
         const bytes = this.rest.length > 0 ? Buffer.concat([this.rest, piece]) : piece;
         const begun = begunAtEnd(bytes);
         this.rest = bytes.subarray(bytes.length - begun);
-        return isUtf8(bytes.subarray(0, bytes.length - begun)) ? undefined : { encoding: "windows-1252", word: wordAround(bytes) };
+        return isUtf8(bytes.subarray(0, bytes.length - begun)) ? undefined : { encoding: localEncoding(bytes), word: wordAround(bytes) };
     }
 
     /** If all bytes were valid UTF-8, that is the encoding. */
     end(): FoundEncoding {
-        return this.rest.length > 0 ? { encoding: "windows-1252", word: wordAround(this.rest) } : { encoding: "utf-8" };
+        return this.rest.length > 0 ? { encoding: localEncoding(this.rest), word: wordAround(this.rest) } : { encoding: "utf-8" };
     }
 }
 
