@@ -171,6 +171,16 @@ test.each<[EngineId, string, string]>([
     ["pgsql", "DO $$ BEGIN FOR r IN s‸ $$", "SELECT"],
     ["pgsql", "DO $$ BEGIN NULL; EXCEPTION WHEN o‸ $$", "OTHERS"],
     ["pgsql", "DO $$ BEGIN NULL; EXCEPTION WHEN others t‸ $$", "THEN"],
+    ["pgsql", "CREATE FUNCTION f(p_id int) RETURNS int AS $$ BEGIN EXECUTE 'x' USING p‸", "p_id"],
+    ["pgsql", "CREATE FUNCTION f() RETURNS trigger AS $$ BEGIN n‸", "NEW"],
+    ["pgsql", "GRANT SELECT, u‸", "UPDATE"],
+    ["mssql", "SELECT DATEDIFF(d‸", "DAY"],
+    ["mssql", "SELECT a FROM items i WHERE EXISTS (SELECT 1 FROM sales sa JOIN shops sh ON s‸", "sa sh"],
+    ["mssql", "SELECT 1 FROM sales sa WHERE EXISTS (SELECT 1 FROM shops sh WHERE sh.id = s‸", "sa sh"],
+    ["mssql", "MERGE t USING source AS so ON t.a = so.a WHEN NOT MATCHED THEN INSERT (a) VALUES (s‸", "so"],
+    ["oracle", "select seq.n‸ from dual", "NEXTVAL"],
+    ["oracle", "declare v_city varchar2(9); begin null; exception when no_data_found then null; when o‸", "OTHERS"],
+    ["mysql", "CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET n‸", "NEW"],
     // No grammar supports the beginning.
     ["mysql", "BEGIN NOT ATOMIC FOR i IN 1 .. 2 DO CREATE OR REPLACE SEQUENCE s; SELECT a FROM t ORDER ‸", "BY"],
 ])(

@@ -11,7 +11,7 @@ import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.
 import { asQuery } from "./routineCode.ts";
 import { types } from "./types.ts";
 import { usualFunctions, usualSources } from "./usualFunctions.ts";
-import { routineWordsBehind, usualBehind, usualProcedures, usualTables, usualValues } from "./usualWords.ts";
+import { routineWordsBehind, triggerWords, usualBehind, usualProcedures, usualTables, usualValues } from "./usualWords.ts";
 import { variablesIn } from "./variables.ts";
 import { aName, aType, type WordOrder } from "./wordOrder.ts";
 
@@ -88,6 +88,9 @@ const leastLikely = 1.5;
 /** Higher than the score that any word gets from learned word order. */
 const mostLikely = 20;
 
+/** In characters: from CREATE to TRIGGER, with its DEFINER. */
+const longestTriggerHead = 100;
+
 /** In words. */
 const longestDeclaration = 8;
 
@@ -103,6 +106,7 @@ interface Place {
     /** Names declared around the text. */
     parameters: Column[];
     isInRoutine: boolean;
+    isTrigger: boolean;
 }
 
 function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place | undefined {
@@ -122,7 +126,8 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
         // The first declarations of a long routine are valid in all of it.
         const head = Math.min(statement.start, whole.start + longestHead);
         const parameters = head > whole.start ? variablesIn(text, engine, wordsIn(text, engine, whole.start, head)) : [];
-        return { text, statement, start, parameters, isInRoutine: false };
+        const isTrigger = /\btrigger\b/i.test(text.slice(whole.start, whole.start + longestTriggerHead));
+        return { text, statement, start, parameters, isInRoutine: false, isTrigger };
     }
     // The text of a routine is a string, but still code.
     const own = text.slice(whole.start, whole.end);
@@ -140,6 +145,7 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
         start,
         parameters: [...variablesIn(own, engine, wordsIn(own, engine)), ...variablesIn(text, engine, wordsIn(text, engine, first, head))],
         isInRoutine: true,
+        isTrigger: /\btrigger\b/i.test(own.slice(0, body.start)),
     };
 }
 
@@ -279,8 +285,10 @@ export class Completer {
             const sources = ownNames.sourcesAt(start);
             const found = columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
             const members = found.offers.length + found.columnsOf.length > 0 ? [] : membersOf(engine, name, variables);
-            const precedesTables = found.columnsOf.length + found.offers.length === 0 && clauseBefore(before, namesTables) === "SELECT";
-            return members.length > 0 ? listOf(members) : { ...found, precedesTables };
+            const isUnknown = found.columnsOf.length + found.offers.length === 0;
+            const precedesTables = isUnknown && clauseBefore(before, namesTables) === "SELECT";
+            const ofSequence = isUnknown && engine === "oracle" ? listOf(["NEXTVAL", "CURRVAL"]).offers : found.offers;
+            return members.length > 0 ? listOf(members) : { ...found, offers: ofSequence, precedesTables };
         }
         const defined = ownNames.definedAt(start);
         const attributes = attributesBehind(engine, before, variables);
@@ -305,6 +313,10 @@ export class Completer {
         );
         if (defined) {
             kinds.add("column");
+        }
+        if (engine === "oracle" && kinds.has("type") && !definesTable(before)) {
+            // `v_salary employees.salary%TYPE`
+            kinds.add("table");
         }
         if (kinds.has("column") && clauseBefore(before, namesTables) === "SELECT") {
             // `SELECT t.*` may name a table here, but someone who has typed a first letter hardly means one of all the tables in the
@@ -345,7 +357,7 @@ export class Completer {
         add(goesOn, "keyword", -mostLikely - (ownWords.length > 0 ? nameScore : 0));
         add(isInRoutine && kinds.has("type") && isBehindDeclared(before) ? ["RECORD", "REFCURSOR"] : [], "type", -1);
         for (const word of usualBehind(engine, before)) {
-            add([word], word === word.toUpperCase() ? "keyword" : "value", -mostLikely);
+            add([word], word === word.toUpperCase() ? "keyword" : "value", -mostLikely - nameScore);
         }
         const typeScore = likelihoods.get(aType) ?? 0;
         if (kinds.has("type") && (expected || typeScore >= leastLikely || isAsked)) {
@@ -387,7 +399,12 @@ export class Completer {
             );
         }
         if (takesValue || takesOnlyVariables || isStatementStart || isExceptionPlace(before)) {
-            offers.push(...variableOffers(declared, before, valueScore));
+            // In PL/SQL, `l_ids(1)` is an element of a collection.
+            offers.push(...variableOffers(declared, before, engine === "oracle" ? nameScore : valueScore));
+        }
+        if (takesValue || isStatementStart || before.at(-1)?.key === "SET") {
+            const known = [...(isInRoutine ? ["FOUND"] : []), ...(place.isTrigger ? (triggerWords[engine] ?? []) : [])];
+            add(known, "keyword", 0.5 - nameScore);
         }
         if (takesValue) {
             // Above the columns: a query that names its results usually sorts by them.
@@ -402,8 +419,9 @@ export class Completer {
         );
         let precedesTables = false;
         if (takesValue) {
-            const readable = defined ? [[defined]] : isInValues(before) ? [] : ownNames.sourcesAt(start);
-            const mayReadMore = !isInValues(before) && !holdsNoColumns.test(lastHead(before));
+            const hasRows = !isInValues(before) || clauseBefore(before, /^(?:MERGE|;)$/) === "MERGE";
+            const readable = defined ? [[defined]] : hasRows ? ownNames.sourcesAt(start) : [];
+            const mayReadMore = hasRows && !holdsNoColumns.test(lastHead(before));
             if (readable.length === 0 && mayReadMore) {
                 precedesTables = kinds.has("column") && clauseBefore(before, namesTables) === "SELECT";
                 // People write the columns before the table.
@@ -420,9 +438,14 @@ export class Completer {
                     const of = { name: source.written ?? source.name, distance };
                     offers.push(...(columns ?? []).map((column) => ({ ...offerOf(column, "column", score), of })));
                     if (!defined) {
-                        // Nobody needs help with one or two letters, or puts the name of the only table in front of its columns.
-                        const isNeeded = source.name.length > 2 && !(hasOneSource && source.table?.at(-1) === source.name);
-                        offers.push({ text: source.name, kind: "table", score: score - (isNeeded ? 0.5 : 0.75) });
+                        // Nobody needs help with a single letter, or puts the name of the only table in front of its columns.
+                        const isNeeded = source.name.length > 1 && !(hasOneSource && source.table?.at(-1) === source.name);
+                        // Conditions often compare with a row of an outer query.
+                        offers.push({
+                            text: source.name,
+                            kind: "table",
+                            score: isNeeded ? valueScore - 0.5 - distance / 100 : score - 0.75,
+                        });
                     }
                     if (!columns && source.table) {
                         columnsOf.push({ table: source.table, score, of });
@@ -475,10 +498,17 @@ export class Completer {
         }
         const isOfRows = mayAggregate(before);
         const isInQuery = beginsQuery.test(before[lastStatement(before)]?.key ?? "");
-        const readsCatalog = sources
-            .flat()
-            .some(({ table = [] }) => /^(?:sys|information_schema|pg_\w+)$/i.test(table.at(-2) ?? table[0] ?? ""));
-        const { isWanted, isOdd } = fitOf(before, { engine, clause: clauseBefore(before, clause), isInQuery, readsCatalog, declared });
+        const tables = sources.flat().flatMap(({ table }) => (table ? [table] : []));
+        const readsCatalog = tables.some((table) => /^(?:sys|information_schema|pg_\w+)$/i.test(table.at(-2) ?? table[0] ?? ""));
+        const readsData = tables.length > 0 && !readsCatalog;
+        const { isWanted, isOdd } = fitOf(before, {
+            engine,
+            clause: clauseBefore(before, clause),
+            isInQuery,
+            readsCatalog,
+            readsData,
+            declared,
+        });
         const repeated = repeatedBehind(before);
         const weightOf = ([key, weight]: [string, number]): number =>
             isOdd(key) || (!isOfRows && ofRows.test(key)) ? 0 : weight + (isWanted(key) || repeated.has(key) ? mostUsual : 0);
@@ -579,7 +609,7 @@ export class Completer {
 }
 
 /** Only variables and cursors can follow these. */
-const beforeVariable = /(?:^| )(?:OPEN|CLOSE|DEALLOCATE|FETCH(?: NEXT)?(?: FROM)?|FETCH (?:[^; ]+ ){1,4}INTO(?: \S+ ,)*)$/;
+const beforeVariable = /(?:^| )(?:OPEN|CLOSE|DEALLOCATE|LIMIT|OFFSET|FETCH(?: NEXT)?(?: FROM)?|FETCH (?:[^; ]+ ){1,4}INTO(?: \S+ ,)*)$/;
 /** In a routine, INTO puts a query's results into variables. In SQL Server, it creates a table. */
 const intoVariable = /(?:^| )(?:SELECT|EXECUTE|RETURNING) (?:(?!;|FROM|INSERT|WHERE)\S+ )*INTO(?: STRICT)?(?: \S+ ,)*$/;
 /** `RAISE no_stock`, `WHEN no_stock OR`, and the pragma that assigns a number to an exception. */
@@ -665,6 +695,15 @@ const beginsValue = /^(?:[(,=<>+*/|%-]|AND|BY|CASE|DISTINCT|ELSE|HAVING|NOT|ON|O
 /** Whether a position is in a list of columns with their types. */
 const isInDefinition = (before: readonly Word[]): boolean => /^(?:ALTER|CREATE)$/.test(clauseBefore(before, beginsStatement) ?? "");
 
+/** In words: `CREATE GLOBAL TEMPORARY TABLE`. */
+const longestCreate = 5;
+
+/** Whether a position is in a statement that defines a table. */
+function definesTable(before: readonly Word[]): boolean {
+    const at = before.findLastIndex(({ key }) => /^(?:ALTER|CREATE|;)$/.test(key));
+    return before.slice(at, at + longestCreate).some(({ key }) => key === "TABLE");
+}
+
 /** Except for SELECT, the last of these words is followed by a statement's tables. */
 const namesTables = /^(?:DELETE|EXEC|EXECUTE|FROM|INSERT|INTO|JOIN|MERGE|SELECT|UPDATE|USING|;)$/;
 
@@ -708,11 +747,12 @@ const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly stri
     // Not an argument of a function.
     [/(?:^|\W |\b(?:ALL|AND|ANY|APPLY|AS|ELSE|EXISTS|FROM|IN|JOIN|LATERAL|OR|SELECT|SOME|THEN|USING|WHERE) )\($/, ["SELECT"]],
     [/SELECT$/, ["DISTINCT", "TOP"]],
+    [/\b(?:AVG|COUNT|SUM|\w+_?AGG|GROUP_CONCAT) \($/, ["DISTINCT"]],
     [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],
 ];
 
 /** After these, a word before a parenthesis isn't a function: `DBCC x (`, `GROUPING SETS (`, `FOR XML PATH (`. */
-const noFunction = /^(?:AS|DBCC|FUNCTION|GROUPING|INDEX|INTO|KEY|ON|PRAGMA|PROC|PROCEDURE|REFERENCES|TABLE|VIEW|WITH|XML)$/;
+const noFunction = /^(?:AS|DBCC|FUNCTION|GROUPING|INDEX|INSERT|INTO|KEY|ON|PRAGMA|PROC|PROCEDURE|REFERENCES|TABLE|VIEW|WITH|XML)$/;
 
 /** Returns how often the text around a position calls each function. */
 function callsAround(text: string, place: number, engine: EngineId): Map<string, { name: string; count: number }> {

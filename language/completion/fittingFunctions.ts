@@ -25,12 +25,18 @@ const ofDates =
 /** Functions that find a place in a string or measure it. */
 const ofPlaces = /^(?:CHARINDEX|CHAR_LENGTH|INSTR|LEN|LENGTH|LOCATE|PATINDEX|POSITION|REGEXP_INSTR|STRPOS)$/;
 
+/** These are seldom selected by themselves. */
+const ofSearches = /^(?:CHARINDEX|PATINDEX)$/;
+
 /** Functions that identify a row. */
 const ofKeys = /^(?:CURRVAL|IDENT_CURRENT|LAST_INSERT_ID|LASTVAL|LAST_INSERT_ROWID|NEXTVAL|SCOPE_IDENTITY)$/;
 
 /** Functions that explain what is in the server's own tables. */
 const ofCatalogs =
     /^(?:(?:COL|DB|FILE|INDEX|OBJECT|OBJECT_SCHEMA|SCHEMA|TYPE|USER)_NAME|FORMAT_TYPE|(?:COL|OBJ)_DESCRIPTION|PG_(?:GET|SIZE|TABLE|TOTAL)_\w+)$/;
+
+/** Functions that find the server's own objects. */
+const ofIdentities = /^(?:(?:DB|INDEX|OBJECT|SCHEMA|TYPE)_ID|(?:DATABASE|OBJECT|SERVER)PROPERTY(?:EX)?)$/;
 
 /** Functions that name the user. */
 const ofUsers = /^(?:CURRENT_USER|ORIGINAL_LOGIN|SESSION_USER|SUSER_S?NAME|SYS_CONTEXT|SYSTEM_USER|USER)$/;
@@ -58,8 +64,10 @@ const beginsCondition = /^(?:!|AND|CHECK|ELSEIF|ELSIF|HAVING|IF|NOT|ON|OR|WHEN|W
 const ofComparisons =
     /^(?:ABS|CAST|CHARINDEX|CHAR_LENGTH|CONVERT|DATE|DATEDIFF|DATEPART|DATE_FORMAT|EXTRACT|IFNULL|INSTR|ISNULL|LEFT|LEN|LENGTH|LOCATE|LOWER|MONTH|NVL|PATINDEX|POSITION|STRPOS|SUBSTR|SUBSTRING|TO_CHAR|TRUNC|UPPER|YEAR)$/;
 
+const ofTruth = /^(?:TRUE|FALSE)$/;
+
 /** PL/SQL has these, but its queries don't. */
-const ofHandlers = /^SQL(?:CODE|ERRM)$/;
+const ofHandlers = /^(?:SQLCODE|SQLERRM|TRUE|FALSE)$/;
 
 /** A word before a parenthesis that isn't the name of a function. */
 const noCaller =
@@ -102,7 +110,7 @@ function insertedColumn(before: readonly Word[], { open, items }: List): string 
 
 /** Returns the functions whose results suit a column or variable. */
 function functionsFor(name: string, declared: readonly Column[]): (name: string) => boolean {
-    const type = declared.findLast((one) => one.name.toUpperCase() === name)?.type ?? "";
+    const type = declared.findLast((one) => one.name.toUpperCase() === name)?.type ?? name;
     if (/^(?:date|timestamp|smalldate)/i.test(type) || /(?:DATE|DATETIME2?|TIMESTAMP|TIME|(?:ED|_)(?:AT|ON))$/.test(name)) {
         return (other) => ofDates.test(other);
     }
@@ -111,6 +119,12 @@ function functionsFor(name: string, declared: readonly Column[]): (name: string)
     }
     if (/char|text|clob|^sysname/i.test(type)) {
         return (other) => ofTexts.test(other);
+    }
+    if (/^bool/i.test(type)) {
+        return (other) => ofTruth.test(other);
+    }
+    if (/^(?:\w*int|pls_integer|number)/i.test(type)) {
+        return (other) => ofPlaces.test(other) || ofKeys.test(other);
     }
     // `database_id = DB_ID()`, `@OrderID = SCOPE_IDENTITY()`.
     return (other) => other === name || (name.endsWith("ID") && (other.endsWith("_ID") || ofKeys.test(other)));
@@ -136,7 +150,11 @@ function functionsWithin(before: readonly Word[], { open, items }: List, declare
 function counterpart(before: readonly Word[]): string | undefined {
     const last = before.at(-1)?.key ?? "";
     if (/^(?:[<=>]|DEFAULT)$/.test(last)) {
-        return before.at(/^[<>!:]$/.test(before.at(-2)?.key ?? "") ? -3 : -2)?.content ?? "";
+        const at = before.length - (/^[<>!:]$/.test(before.at(-2)?.key ?? "") ? 3 : 2);
+        // `v_sold orders.sold_on%TYPE := `, `v_name VARCHAR2(20) := `
+        const isAttribute = before[at]?.key === "TYPE" && before[at - 1]?.key === "%";
+        const isLong = before[at]?.key === ")" && before[at - 2]?.key === "(";
+        return before[isAttribute ? at - 2 : isLong ? at - 3 : at]?.content ?? "";
     }
     const previous = before.findLastIndex(({ key }, at) => at < before.length - 1 && /^(?:AND|BETWEEN|ON|OR|WHEN|WHERE)$/.test(key));
     const between = last === "BETWEEN" ? before.length - 1 : last === "AND" && before[previous]?.key === "BETWEEN" ? previous : -1;
@@ -187,12 +205,14 @@ export interface Surroundings {
     isInQuery: boolean;
     /** Whether the query reads the server's own tables. */
     readsCatalog: boolean;
+    /** Whether the query reads other tables. */
+    readsData: boolean;
     /** The variables. */
     declared: readonly Column[];
 }
 
 /** Judges functions by the previous words: by the types of what surrounds them, and by the functions that were used beside them. */
-export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery, readsCatalog, declared }: Surroundings): Fit {
+export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery, readsCatalog, readsData, declared }: Surroundings): Fit {
     const [second, last] = [before.at(-2), before.at(-1)];
     const compared = counterpart(before);
     const list = listAround(before);
@@ -212,13 +232,16 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     const isAboutRows = isSelected && items.length > 0 && !isOfServer;
     const isJudged = judgesRows.test(clause);
     const isFree = compared === undefined && !isInCall;
+    const isColumn = isFree && clause === "SELECT";
     const grouped = clause === "GROUP" && isFree ? callsToGroup(before) : undefined;
     const lastBlock = before.findLast(({ key }) => /^(?:CATCH|GO|PROC|PROCEDURE|TRY)$/.test(key))?.key;
     const isOdd = (name: string): boolean =>
         selected.has(name)
         || (lastBlock !== "CATCH" && name.startsWith("ERROR_"))
+        || (isColumn && ofSearches.test(name))
+        || (readsData && (ofCatalogs.test(name) || ofIdentities.test(name)))
         || (isDeep && ofRows.test(name))
-        || (isInQuery && ofHandlers.test(name))
+        || (isInQuery && engine === "oracle" && ofHandlers.test(name))
         || (!isCondition && !hasBooleans && ofConditions.test(name))
         || (isFree && (isAboutRows || isJudged) && ofServer.test(name))
         || (isFree && isJudged && mayBeOfServer.test(name));

@@ -11,25 +11,50 @@ interface UsualWords {
     behind?: Record<string, string>;
 }
 
+const partsOfDates = "DAY MONTH YEAR HOUR MINUTE SECOND WEEK QUARTER";
+const exceptionsOfOracle = "OTHERS NO_DATA_FOUND TOO_MANY_ROWS DUP_VAL_ON_INDEX";
+const charsets = "utf8mb4 utf8 latin1";
+
 const usualWords: Record<EngineId, UsualWords> = {
     mssql: {
         values: `@@ROWCOUNT @@ERROR @@TRANCOUNT @@FETCH_STATUS @@IDENTITY @@SPID @@SERVERNAME @@VERSION @@PROCID @@DATEFIRST @@NESTLEVEL
             @@LANGUAGE @@LOCK_TIMEOUT @@OPTIONS @@SERVICENAME @@MAX_CONNECTIONS @@CURSOR_ROWS @@DBTS`,
-        behind: { OUTPUT: "INSERTED DELETED", "FETCH NEXT": "FROM" },
+        behind: {
+            OUTPUT: "INSERTED DELETED",
+            FETCH: "NEXT FROM",
+            "FETCH NEXT": "FROM",
+            RETURNS: "TABLE",
+            "PIVOT (": "SUM COUNT MAX MIN AVG",
+            "DATEADD (": partsOfDates,
+            "DATEDIFF (": partsOfDates,
+            "DATENAME (": partsOfDates,
+            "DATEPART (": partsOfDates,
+        },
     },
     oracle: {
         values: "SYSDATE SYSTIMESTAMP ROWNUM ROWID",
         tables: "DUAL",
         procedures: "DBMS_OUTPUT.PUT_LINE RAISE_APPLICATION_ERROR",
-        behind: { "EXCEPTION WHEN": "OTHERS NO_DATA_FOUND TOO_MANY_ROWS DUP_VAL_ON_INDEX" },
+        behind: { "EXCEPTION WHEN": exceptionsOfOracle, "; WHEN": exceptionsOfOracle, ":": "NEW OLD" },
     },
-    pgsql: { values: "EXCLUDED", behind: { LANGUAGE: "PLPGSQL SQL" } },
+    pgsql: {
+        values: "EXCLUDED",
+        behind: {
+            DEFAULT: "NOW CURRENT_TIMESTAMP NEXTVAL NULL TRUE FALSE",
+            LANGUAGE: "PLPGSQL SQL",
+            RETURNS: "TRIGGER VOID TABLE SETOF",
+        },
+    },
     mysql: {
         behind: {
             "": "SELECT",
             "ENGINE =": "InnoDB MyISAM MEMORY",
             DEFAULT: "CURRENT_TIMESTAMP NULL",
             "ON UPDATE": "CURRENT_TIMESTAMP CASCADE",
+            " SET": "NAMES FOREIGN_KEY_CHECKS SQL_MODE SESSION GLOBAL",
+            "CHARSET =": charsets,
+            "CHARACTER SET": charsets,
+            "SET NAMES": charsets,
         },
     },
     sqlite: {
@@ -47,6 +72,15 @@ export const usualValues = (engine: EngineId): string[] => listed(usualWords[eng
 export const usualProcedures = (engine: EngineId): string[] => listed(usualWords[engine].procedures);
 export const usualTables = (engine: EngineId): string[] => listed(usualWords[engine].tables);
 
+/** What a trigger's code knows about the change. */
+export const triggerWords: Partial<Record<EngineId, readonly string[]>> = {
+    mysql: ["NEW", "OLD"],
+    pgsql: ["NEW", "OLD", "TG_OP", "TG_TABLE_NAME"],
+};
+
+const grants = /^(?:DENY|GRANT|REVOKE)$/;
+const privileges = listed("SELECT INSERT UPDATE DELETE EXECUTE REFERENCES");
+
 export function usualBehind(engine: EngineId, before: readonly Word[]): string[] {
     const [last = "", second = "", third = ""] = before
         .slice(-3)
@@ -54,6 +88,12 @@ export function usualBehind(engine: EngineId, before: readonly Word[]): string[]
         .toReversed();
     if (last === "(" && /^(?:ALL|ANY|APPLY|EXISTS|FROM|IN|JOIN|LATERAL|SOME)$/.test(second)) {
         return ["SELECT"];
+    }
+    if (last === "," && grants.test(before.findLast(({ key }) => grants.test(key) || /^(?:ON|TO|;)$/.test(key))?.key ?? "")) {
+        return privileges;
+    }
+    if (last === "USING" && before.findLast(({ key }) => /^(?:DELETE|EXECUTE|INDEX|JOIN|MERGE)$/.test(key))?.key === "INDEX") {
+        return ["btree", "gin", "gist", "hash", "brin"];
     }
     const { behind = {} } = usualWords[engine];
     return listed(third === "INSERT" && second === "INTO" ? "VALUES SELECT" : (behind[`${second} ${last}`] ?? behind[last]));
