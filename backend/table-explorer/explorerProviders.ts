@@ -319,6 +319,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
                   `SUBSTRING(${/char/i.test(column.type) ? name : toMssqlText(name, column)}, 1, ${letters})`
                 : undefined,
         asShown: comparableInMssql,
+        ownClock: (name, { kind }) => (kind === "instant" ? `CONVERT(datetime2, ${name})` : undefined),
         textOf(name, column) {
             if (column.kind === "binary") {
                 // Style 1 writes bytes as the table shows them.
@@ -363,6 +364,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
                 : clauses({ ...query, where: `${where ? `(${where}) AND ` : ""}ROWNUM <= ${rows}` }),
         placing: placedBy(asOracleText),
         asShown: asOracleText,
+        ownClock: (name, { type }) => (/with time zone$/i.test(type) ? `CAST(${name} AS TIMESTAMP(9))` : undefined),
         beginning: (name, { type }, letters) =>
             /^n?clob$/i.test(type) && letters <= mostOracleLetters ? `DBMS_LOB.SUBSTR(${name}, ${letters}, 1)` : undefined,
         textOf: (name, { type, kind }) =>

@@ -82,10 +82,16 @@ export function filterSql(
             const moments = momentsOf(provider, compared, column.kind);
             if (moments) {
                 const { from, to } = moments;
-                const inside = (): string => `${name} >= ${write(from)}`;
-                const before = (): string => `${name} < ${write(from)}`;
-                const behind = (): string => (to === undefined ? "1 = 0" : `${name} >= ${write(to)}`);
-                const notBehind = (): string => (to === undefined ? `${name} IS NOT NULL` : `${name} < ${write(to)}`);
+                const clock = provider.ownClock?.(name, column);
+                // With the first or last time zone, the limit holds for all values, so that an index can be used.
+                const since = (time: string): string =>
+                    (clock ? `${name} >= ${write(`${time} +14:00`)} AND ` : "") + `${clock ?? name} >= ${write(time)}`;
+                const until = (time: string): string =>
+                    (clock ? `${name} < ${write(`${time} -14:00`)} AND ` : "") + `${clock ?? name} < ${write(time)}`;
+                const inside = (): string => since(from);
+                const before = (): string => until(from);
+                const behind = (): string => (to === undefined ? "1 = 0" : since(to));
+                const notBehind = (): string => (to === undefined ? `${name} IS NOT NULL` : until(to));
                 switch (is) {
                     case "equal":
                         return not ? `(${before()} OR ${behind()}${orNull})` : `(${inside()} AND ${notBehind()})`;

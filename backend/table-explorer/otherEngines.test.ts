@@ -186,6 +186,17 @@ test("SQL Server doesn't round a number that it compares", () => {
     expect(sent).toEqual(["CONVERT(decimal(18,0), @p1)", "CONVERT(decimal(38, 1), @p1)"]);
 });
 
+test.each([
+    ["mssql", "datetimeoffset(7)", "c < @ AND CONVERT(datetime2, c) < @"],
+    ["oracle", "TIMESTAMP WITH TIME ZONE", "c < @ AND CAST(c AS TIMESTAMP(9)) < @"],
+    ["oracle", "TIMESTAMP WITH LOCAL TIME ZONE", "c < @"],
+] as const)("on %s, a day in a filter of %s is the one that the table shows", async (engine, type, wanted) => {
+    const filter = { column: "c", is: "less", value: "2027-01-02" } as const;
+    const found = filterSql(explorerProviders[engine], "c", column("c", type, "instant"), filter, { parameters: [] });
+    expect(found.replaceAll(/CONVERT\(datetimeoffset\(7\), @p\d, 121\)|timestamp '[^']+'/g, "@")).toBe(wanted);
+    expect(await errorsIn(engine, `SELECT 1 FROM t WHERE ${found}`)).toEqual([]);
+});
+
 test("SQL Server sends JSON and vectors as texts, but can only shorten and sort converted ones", () => {
     const columns = ["json", "vector(3)", "varchar(max)"].map((type, at): Column => ({
         name: `c${at}`,

@@ -54,6 +54,8 @@ export interface TableExplorerProvider {
     byWholeKeys?(query: string, key: readonly ResultColumn[]): string;
     /** For columns that don't compare as equal to their displayed values. */
     asShown?(name: string, column: ResultColumn): StandIn | undefined;
+    /** The time as it is shown, for columns whose values have their own time zones. */
+    ownClock?(name: string, column: ResultColumn): string | undefined;
     /** Reads a column in full, if the driver would cut some values. */
     uncut?(name: string): string;
     /** The first `letters` characters of a long text. Undefined for columns without long texts. */
