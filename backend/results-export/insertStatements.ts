@@ -23,7 +23,9 @@ const acceptNumbers = (table: string, setting: "ON" | "OFF"): string =>
  * that the server otherwise numbers itself.
  */
 export function insertStatements({ columns, engine }: TextResult, table: string, givesNumbers = false): TextWriter {
-    const names = columns.map(({ name }) => quotedName(engine, name)).join(", ");
+    // SQL Server accepts no values for a rowversion.
+    const given = columns.flatMap((column, at) => (column.type === "rowversion" ? [] : { column, at }));
+    const names = given.map(({ column }) => quotedName(engine, column.name)).join(", ");
     // SQL Server compiles everything up to a GO at once, and runs out of memory for very long scripts.
     const next = engine === "mssql" ? ";\nGO\n" : ";\n";
     const isSet = givesNumbers && engine === "mssql";
@@ -34,9 +36,10 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
         // Otherwise Oracle's console would ask for a value at each "&".
         begin: engine === "oracle" ? "SET DEFINE OFF\n" : isSet ? acceptNumbers(table, "ON") : "",
         row(cells, before) {
-            const written = cells.map((value, at) =>
-                engine === "oracle" && value instanceof Uint8Array ? bytesInSql(engine, value) : valueSql(engine, columns[at]!, value),
-            );
+            const written = given.map(({ column, at }) => {
+                const value = cells[at]!;
+                return engine === "oracle" && value instanceof Uint8Array ? bytesInSql(engine, value) : valueSql(engine, column, value);
+            });
             const isLong = engine === "oracle" && written.reduce((sum, value) => sum + value.length, 0) > longOracleLine;
             const values = `(${written.join(isLong ? ",\n" : ", ")})`;
             if (engine === "oracle") {

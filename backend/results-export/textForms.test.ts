@@ -115,6 +115,9 @@ test("values are written so that each engine reads them correctly", () => {
     const set = "IF OBJECTPROPERTY(OBJECT_ID(N's.t'), 'TableHasIdentity') = 1 SET IDENTITY_INSERT s.t";
     expect(insertNumbered("mssql")).toBe(`${set} ON;\nINSERT INTO s.t ([id]) VALUES\n(1);\n${set} OFF;\n`);
     expect(insertNumbered("pgsql")).toBe('INSERT INTO s.t ("id") OVERRIDING SYSTEM VALUE VALUES\n(1);\n');
+    const columns = [...columnsOf("id", ["integer"]), { name: "version", type: "rowversion", kind: "binary" } as const];
+    const versioned = insertStatements({ columns, engine: "mssql", withNames: true }, "t");
+    expect(written(versioned, [["1", Buffer.from("00000000000007d1", "hex")]])).toBe("INSERT INTO t ([id]) VALUES\n(1);\n");
     expect(valueSql("mssql", { kind: "number", type: "float" }, "0.30000000000000004")).toBe("0.30000000000000004e0");
     expect(valueSql("mssql", { kind: "xml" }, '<?xml version="1.0" encoding="UTF-8"?><a encoding="b"/>')).toBe(
         `N'<?xml version="1.0"?><a encoding="b"/>'`,
