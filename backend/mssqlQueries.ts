@@ -2,6 +2,9 @@
 // for: otherwise rows are missing and definitions are empty, without an error.
 import { catalogQuery } from "./catalogQuery.ts";
 
+/** Stands for the condition of an index that the login may not read. A script that contains it fails, instead of creating another index. */
+export const hiddenCondition = "(/* hidden from this login */)";
+
 /**
  * A catalog view with columns that older servers don't have. There, the names in the inner query refer to the values of `older`, because the
  * server looks for a column in the inner query first.
@@ -52,7 +55,7 @@ const tableQueries = (condition: string) =>
         indexes: catalogQuery(
             "object number name type isUnique isPrimaryKey isUniqueKey isMadeUp ignoresDuplicates fillFactor isPadded isDisabled condition dataSpace partitionColumn compression",
             `SELECT i.object_id, i.index_id, i.name, i.type_desc, i.is_unique, i.is_primary_key, i.is_unique_constraint, k.is_system_named, i.ignore_dup_key,
-                i.fill_factor, i.is_padded, i.is_disabled, i.filter_definition, CASE WHEN ds.is_default = 0 THEN ds.name END,
+                i.fill_factor, i.is_padded, i.is_disabled, CASE WHEN i.has_filter = 1 THEN COALESCE(i.filter_definition, N'${hiddenCondition}') END, CASE WHEN ds.is_default = 0 THEN ds.name END,
                 (SELECT COL_NAME(pc.object_id, pc.column_id) FROM sys.index_columns AS pc
                     WHERE pc.object_id = i.object_id AND pc.index_id = i.index_id AND pc.partition_ordinal = 1), p.compression
             FROM sys.indexes AS i JOIN sys.objects AS o ON o.object_id = i.object_id

@@ -3,6 +3,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { scriptMakers } from "../../language/scripts.ts";
 import { exampleMssqlCatalog, exampleOracleCatalog } from "../../tools/exampleCatalogs.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
+import { hiddenCondition } from "../mssqlQueries.ts";
 import { scriptText } from "../ddl/scriptText.ts";
 import { describe, objectKey, type Column, type DatabaseSchema, type Routine, type SchemaObject } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
@@ -273,10 +274,9 @@ test("tables of SQL Server stay as they are stored, and new ones only name file 
 test("defaults, checks and formulas that a SQL Server login can't read count as equal, and are left out of scripts", async () => {
     const schema = await schemaReaders.mssql(exampleMssqlCatalog);
     const hidden = await schemaReaders.mssql(async (statement) => {
+        const shown = statement.text.includes(hiddenCondition) ? hiddenCondition : null;
         const rows = await exampleMssqlCatalog(statement);
-        return /filter_definition/.test(statement.text)
-            ? rows
-            : rows.map((row) => row.map((value) => (String(value).startsWith("(") ? null : value)));
+        return rows.map((row) => row.map((value) => (String(value).startsWith("(") ? shown : value)));
     });
     for (const [target, source] of [
         [schema, hidden],

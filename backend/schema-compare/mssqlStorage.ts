@@ -1,4 +1,5 @@
 import { withoutHidden } from "../ddl/hiddenExpressions.ts";
+import { hiddenCondition } from "../mssqlQueries.ts";
 import type { Index, Options, SchemaObject } from "../metaInfo/schemaModel.ts";
 
 /** File groups and partition schemes, and the column that divides the rows. */
@@ -34,7 +35,13 @@ export function withStorageOf(target: readonly SchemaObject[], source: readonly 
         return {
             ...(object.kind === "table" ? withoutHidden(object, own?.kind === "table" ? own : undefined) : object),
             options: stored(object.options, own?.options),
-            indexes: object.indexes.map((index) => ({ ...index, options: stored(index.options, ownIndex(index)?.options) })),
+            indexes: object.indexes.map((index) => {
+                const mine = ownIndex(index)?.options;
+                const options = stored(index.options, mine);
+                const areFiltered = mine?.where !== undefined && options.where !== undefined;
+                const isHidden = areFiltered && [mine.where, options.where].includes(hiddenCondition);
+                return { ...index, options: isHidden ? { ...options, where: mine.where! } : options };
+            }),
         };
     });
 }
