@@ -161,9 +161,10 @@ export class ColumnFacts {
         return this.isTextAtEnd && this.isLabel;
     }
 
-    /** The decimal sign of most of its numbers, if they show it. */
+    /** The decimal sign, if enough of its numbers show it. One in a thousand may be a mistake. */
     get decimalSign(): "," | "." | undefined {
-        return this.comma.own === this.point.own ? undefined : this.comma.own > this.point.own ? "," : ".";
+        const more = this.comma.own - this.point.own;
+        return Math.abs(more) * valuesForMisfit <= this.eitherSign ? undefined : more > 0 ? "," : ".";
     }
 
     /** The signs between groups of three digits, and "" if it has longer numbers without groups. Numbers without any sign are often codes. */

@@ -27,10 +27,16 @@ export function decimalSigns(columns: readonly ColumnFacts[], delimiter: string 
     /** Whether the sign in numbers such as "1.234" is between thousands; undefined if the file doesn't show it. */
     function isBetweenThousands(sign: string): boolean | undefined {
         const isFraction = fractions.has(sign);
+        const isGroup = groups.has(sign);
         // With semicolons between the values, decimal commas are usual, even if codes or coordinates have a point.
-        const mayBeGroup = groups.size === 0 && fractions.size > 0 && !(delimiter === ";" && sign === ",");
-        const isGroup = groups.has(sign) || (!isFraction && mayBeGroup);
-        return isFraction !== isGroup ? isGroup : delimiter === "," && !isFraction ? sign === "," : undefined;
+        const isUsual = sign === "," && delimiter === ";";
+        if (fractions.size > 1 || (isFraction && isGroup)) {
+            return isUsual && !isGroup ? false : undefined;
+        }
+        if (isFraction || isGroup) {
+            return isGroup;
+        }
+        return fractions.size > 0 && groups.size === 0 && !isUsual ? true : delimiter === "," ? sign === "," : undefined;
     }
 
     return {

@@ -45,7 +45,7 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
     }
     return typed.length > 0
         ? typed.every((column) => isText(column) || (areYears && years.includes(column)))
-              && typed.some((column) => names.includes(values[column]!))
+              && typed.some((column) => names.includes(values[column]!) || (!values[column] && !facts[column]!.hasEmpty))
         : columns.every(isText)
               && names.every((name) => columns.length > 1 || name!.length <= longestName)
               && names.length >= values.length - 1

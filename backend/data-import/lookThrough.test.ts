@@ -120,6 +120,7 @@ test.each<[what: string, text: string, decimalComma: boolean, openNumber?: strin
     ["amounts that have such groups", "sold;price\n1.250;3.828,01", true],
     ["coordinates next to decimal commas", "kg;price;place\n1,250;7,5;52.520008", true],
     ["only codes with a point", "kg;code\n1,250;1.5", false, "1,250"],
+    ["lists next to prices", "sold\tprice\tshops\n1,250\t7.5\t1,2", true, "1,250"],
 ])("only the user knows how much 1.234 is, unless the file settles it: %s", async (_, text, decimalComma, openNumber) => {
     const seen = await look(text);
     expect([seen.decimalComma, seen.columns[0]!.openNumber]).toEqual([decimalComma, openNumber]);
@@ -198,6 +199,7 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
     ["years as names", "shop,2025,2026\nA,12,14\nB,3,9\n", ["shop text", "2025 integer(32)", "2026 integer(32)"], 2],
     ["paths that end with a backslash", 'a,b,c\n1,"C:\\",5\n2,"D:\\" ,6\n3,"E:\\",7\n', ["a integer(32)", "b text", "c integer(32)"], 3],
     ["a date that can't be read above another", "7,23.10.52\n,17.12.95\n", [" integer(32)", " text"], 2],
+    ["numbers of the rows without a name", ",name,town\n0,Mia,Rome\n1,Tom,Oslo\n", [" integer(32)", "name text", "town text"], 2],
     ["N/A above numbers", "Mia,N/A\nTom,12\n", [" text", " integer(32)"], 2],
     [
         "a last row with another size",

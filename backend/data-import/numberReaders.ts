@@ -13,7 +13,8 @@ function numberIn(text: string, decimalComma: boolean, currency = ""): WrittenNu
     return amount && (amount.currency === "" || amount.currency === currency) ? readNumber(amount.number, decimalComma) : number;
 }
 
-const whyNoNumber = (text: string): Misfit => (readAmount(text)?.currency ? otherCurrency : notANumber);
+const whyNoNumber = (text: string, currency = ""): Misfit =>
+    [undefined, "", currency].includes(readAmount(text)?.currency) ? notANumber : otherCurrency;
 
 /** Every number with up to 15 digits fits in 64 bits and is exact. */
 const surelyExact = 15;
@@ -49,7 +50,7 @@ export function integerReader(bits: number, isUnsigned: boolean, decimalComma: b
         }
         const number = numberIn(text, decimalComma, currency);
         if (!number) {
-            const why = whyNoNumber(text);
+            const why = whyNoNumber(text, currency);
             return why === notANumber && /\d/.test(text) ? notWhole : why;
         }
         if (number.exponent !== undefined || /[1-9]/.test(number.fraction)) {
@@ -120,7 +121,7 @@ export function decimalReader(
             number = withoutExponent(number);
         }
         if (!number) {
-            return whyNoNumber(text);
+            return whyNoNumber(text, currency);
         }
         if (number.exponent !== undefined || (number.whole.length > mostWhole && number.whole !== "0")) {
             return tooLong;
@@ -152,6 +153,6 @@ export function floatReader(decimalComma: boolean, currency?: string): ValueRead
             return text;
         }
         const number = numberIn(text, decimalComma, currency);
-        return number ? withSign(number) : (noNumbers.get(text.toLowerCase()) ?? whyNoNumber(text));
+        return number ? withSign(number) : (noNumbers.get(text.toLowerCase()) ?? whyNoNumber(text, currency));
     };
 }
