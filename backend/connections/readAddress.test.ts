@@ -32,6 +32,9 @@ test.each<[string, Partial<SavedConnection>, password?: string]>([
         "Data Source=.\\SQLEXPRESS;Initial Catalog=shop;Integrated Security=True",
         { engine: "mssql", host: ".\\SQLEXPRESS", database: "shop" },
     ],
+    ["Server=tcp:db.example,1433;Initial Catalog=shop;User ID=anna;Password={your_password};Encrypt=True", { engine: "mssql", ...shop }],
+    ['"Shop": "Server=.\\\\SALES;Initial Catalog=shop;User Id=anna;Password=x",', { engine: "mssql", ...shop, host: ".\\SALES" }, "x"],
+    ['DATABASE_URL="sqlserver://db.example:1433;database=shop;user=anna;password=x"', { engine: "mssql", ...shop }, "x"],
     ["Driver={ODBC Driver 18 for SQL Server};Server=db.example;Database=shop;UID=anna;PWD={a}}b;c}", { engine: "mssql", ...shop }, "a}b;c"],
     [
         "DRIVER={MySQL ODBC 8.0 Unicode Driver};SERVER=db.example;PORT=3307;DATABASE=shop;UID=anna;PWD=x",

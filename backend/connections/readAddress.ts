@@ -33,6 +33,9 @@ const names = {
 const valueOf = (settings: Settings, what: keyof typeof names): string | undefined =>
     names[what].map((name) => settings.get(name)).find((value) => value !== undefined && value !== "");
 
+/** What Azure's website writes in place of the password. */
+const placeholder = /^\{?your[-_]password([-_]here)?\}?$/i;
+
 const isOn = (value: string | undefined): boolean => /^(true|yes|1|on|readonly)$/i.test(value ?? "");
 
 function tlsOf(settings: Settings): SavedConnection["tls"] {
@@ -69,7 +72,8 @@ function addressOf(engine: EngineId, settings: Settings): Address {
     const server = readServer(host, engine);
     const instance = valueOf(settings, "instance");
     const port = Number(partsOf(valueOf(settings, "port"))[0]) || server.port;
-    const password = valueOf(settings, "password");
+    const given = valueOf(settings, "password");
+    const password = given && placeholder.test(given) ? undefined : given;
     const certificate = valueOf(settings, "serverName");
     const database = valueOf(settings, "database") ?? (engine === "oracle" ? settings.get("sid") : undefined);
     const leftOut: Address["leftOut"] = [];
@@ -318,17 +322,24 @@ function readConnectionString(text: string, assumed: EngineId): Address | undefi
 /** What comes before an address in a settings file or a command: "DATABASE_URL=", "export URL=", "sqlplus -L". */
 const introduction = /^(?:[\w.\s]+=\s*(?=["']?(?:jdbc:|\w+(?:\+\w+)?:\/\/))|sqlplus\s+(?:-\w+\s+)*)/i;
 
+/** Returns the address in a line that was copied from a program's JSON or XML settings. */
+function inSettings(line: string): string {
+    const [, json] = /^["{].*:\s*"((?:[^"\\]|\\.)+)"[\s,}]*$/s.exec(line) ?? [];
+    const [, xml] = /^<.*\bconnectionString\s*=\s*"([^"]+)"/is.exec(line) ?? [];
+    return json?.replaceAll(/\\(.)/g, "$1") ?? xml?.replaceAll("&quot;", '"').replaceAll("&amp;", "&") ?? line;
+}
+
 /**
  * Reads the connection strings and addresses of other programs: URLs, JDBC, ADO.NET, ODBC, Oracle's and PostgreSQL's own formats, and the
  * path of a file. Returns undefined if the text is only a server's name. `assumed` is the engine to use if the text fits several.
  */
 export function readAddress(text: string, assumed: EngineId): Address | undefined {
-    const address = text
-        .trim()
+    const address = inSettings(text.trim())
         .replace(introduction, "")
         .replace(/^(["'])(.*)\1$/s, "$2");
-    if (/^jdbc:/i.test(address)) {
-        return readJdbc(address);
+    // Some programs write SQL Server's settings as JDBC does, but without that word.
+    if (/^(?:jdbc:|sqlserver:\/\/[^/]*;)/i.test(address)) {
+        return readJdbc(address.replace(/^(?!jdbc:)/i, "jdbc:"));
     }
     if (/^(?:~?[/\\]|[a-z]:[/\\]|\.{1,2}[/\\]|file:)/i.test(address) && (assumed === "sqlite" || fileName.test(address))) {
         return fileAddress(address.replace(/^file:(\/\/)?(?=\/|[^/])/i, ""));
