@@ -300,6 +300,24 @@ export const quietForms: Record<DialectId, string> = {
         * CHANGETABLE (...) AS x » ( *
         GRANT * ON FULLTEXT » CATALOG|STOPLIST *
         * FROM|JOIN|, * ( INDEX = x » , *
+        * . » . x *
+        * CUBE|ROLLUP|SETS ( * ( * » *
+        * OUTPUT * INTO * » OUTPUT *
+        * DELETE|UPDATE » OPENROWSET *
+        CREATE|ALTER|DECLARE * INDEX x UNIQUE CLUSTERED|NONCLUSTERED » ON|WITH *
+        * REMOTE_DATA_ARCHIVE = ON * » *
+        ALTER|DROP » MATERIALIZED *
+        ALTER TABLE * ADD * , » INDEX *
+        ALTER TABLE * CONNECTION (...) » ON *
+        ALTER REMOTE SERVICE BINDING * » ANONYMOUS *
+        ALTER INDEX x ON * » FOR ( *
+        * AI_GENERATE_CHUNKS ( * » *
+        * FULLSCAN|PERCENT|RESAMPLE|ROWS * , » AUTO_DROP|PERSIST_SAMPLE_PERCENT *
+        SETUSER * WITH » NORESET
+        EXEC|EXECUTE * , » { ENCRYPT *
+        EXEC|EXECUTE * { ENCRYPT * » } *
+        SET » ERRLVL *
+        * » LINENO x *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *
@@ -613,6 +631,25 @@ export const quietForms: Record<DialectId, string> = {
         * IS JSON FORMAT » OSON *
         CREATE MATERIALIZED VIEW * » ON QUERY COMPUTATION *
         CREATE * » RECOVERABLE|UNRECOVERABLE *
+        CREATE|ALTER TABLE * » EXCEPTIONS INTO *
+        * INMEMORY » TEXT *
+        CREATE TABLE * » MAPPING TABLE *
+        CREATE TABLE * INDEXING ON|OFF » READ *
+        ALTER TABLE * REKEY » USING *
+        CREATE MATERIALIZED VIEW * USING » INDEX *
+        CREATE » FLEXIBLE *
+        CREATE * TRIGGER * PLUGGABLE » DATABASE *
+        CREATE * TYPE * NOT FINAL|INSTANTIABLE|OVERRIDING » NOT FINAL|INSTANTIABLE|OVERRIDING *
+        * [ x IS » ANY *
+        * PASSING * » RETURNING SEQUENCE *
+        * » RANGE x . . *
+        * INDICES|PAIRS|VALUES » OF *
+        CREATE * TYPE * » PERSISTABLE *
+        CREATE * TYPE * NOT » PERSISTABLE *
+        * GROUP BY ( » ) *
+        * FETCH » APPROX|APPROXIMATE|EXACT *
+        * RETURN|RETURNING * NEW|OLD » x *
+        INSERT INTO * » BY NAME|POSITION *
     `,
     mysql: `
         GRANT * TO * » REQUIRE *

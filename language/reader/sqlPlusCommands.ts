@@ -1,6 +1,6 @@
 /** The commands of SQL*Plus and its successor. Each has a bar after its shortest form. */
 const commands = `acc|ept alias apex a|ppend archive attr|ibute awr bre|ak bridge bti|tle cd c|hange cl|ear cloudstorage col|umn comp|ute conn|ect copy cs
-ctas datapump ddl def|ine desc|ribe disc|onnect dp ed|it exec|ute exit find format get help history ho|st info lb liquibase l|ist load modeler net oerr
+ctas datapump ddl def|ine del desc|ribe disc|onnect dp ed|it exec|ute exit find format get help history ho|st i|nput info|rmation lb liquibase l|ist load modeler net oerr
 oradebug passw|ord pau|se pri|nt project pro|mpt quit recover rem|ark repeat repf|ooter reph|eader rest r|un sav|e script set sho|w shutdown spo|ol
 sqlformat sshtunnel sta|rt startup store tables timi|ng tnsping tti|tle undef|ine vault var|iable version whenever xquery`;
 

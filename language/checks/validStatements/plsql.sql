@@ -231,3 +231,13 @@ begin
 end;
 /
 create unique index i on t (a) storage (initial 10k) unrecoverable;
+create table t (a number, constraint c check (a > 0) exceptions into u);
+create table t (a number) partition by range (a) (partition p values less than (5) indexing off read only);
+create materialized view v refresh fast with primary key using index enable query rewrite as select a from t;
+create trigger t after startup on pluggable database begin null; end;
+/
+create type t as object (a number, not instantiable not final member function f return number);
+/
+insert into t by name select 1 a from dual;
+update t set a = 1 returning old a, new a into :b, :c;
+select a from t group by ();
