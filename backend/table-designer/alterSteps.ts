@@ -90,7 +90,7 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
     const isReplaced = engine !== "pgsql" && changes.keptColumns.length === 0;
     await (isReplaced ? addColumns(changes.addedColumns) : dropColumns());
     for (const { from, to } of changes.columnNames) {
-        add(words.renameColumn(from, to), "change", from, whyNot(from, "rename"));
+        add(words.renameColumn(from, to), "change", from, { renames: [{ from, to }], ...whyNot(from, "rename") });
     }
     if (!isReplaced) {
         await addColumns(needed);

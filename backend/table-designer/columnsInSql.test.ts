@@ -33,11 +33,13 @@ test.each<[EngineId, string, string]>([
     ["sqlite", "A < b -- a\n and [day] > 'a'", "b < a -- a\n and \"the day\" > 'a'"],
     ["mssql", "([a]<[dbo].[a]([b]) AND datepart(day,[day])>(1))", "([b]<[dbo].[a]([a]) AND datepart(day,[the day])>(1))"],
     ["oracle", '"A"*2', '"A"*2'],
+    ["mssql", "[a] > \0new and day > 0", "[b] > net and day > 0"],
 ])("%s: %s under new names is %s", (engine, expression, expected) => {
     const renames = new Map([
         ["a", "b"],
         ["b", "a"],
         ["day", "the day"],
+        ["\0new", "net"],
     ]);
     expect(renamedIn(engine, expression, renames)).toBe(expected);
 });

@@ -78,7 +78,8 @@ export function renamedIn(engine: EngineId, expression: string, renames: Renames
     let written = "";
     let end = 0;
     for (const name of found) {
-        const [, to] = isServers && !name.isQuoted ? [] : ([...renames].find(([from]) => means(engine, name, from)) ?? []);
+        const isWord = isServers && !name.isQuoted && !name.name.startsWith(idSign);
+        const [, to] = isWord ? [] : ([...renames].find(([from]) => means(engine, name, from)) ?? []);
         if (to !== undefined && !means(engine, name, to)) {
             // Only in PostgreSQL does the name alone decide whether it needs quotes.
             const isBare = !name.isQuoted || engine === "pgsql";

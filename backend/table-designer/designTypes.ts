@@ -21,6 +21,8 @@ export interface DesignStep {
     does: "add" | "change" | "drop";
     /** The changed part of the table, such as "Phone" or "FK_Order_Customer"; the table itself if one statement makes several changes. */
     about: string;
+    /** The columns that it renames. */
+    renames?: { from: string; to: string }[];
     /** What is permanently lost, as a sentence. */
     loses?: string;
     /** Why the server would refuse the statement at the moment, as a sentence: "The view totals uses Phone. ..." */

@@ -210,7 +210,8 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
             while (taken.has(called.toLowerCase())) {
                 called += "_";
             }
-            clauses.push({ sql: renaming(column, column.name, called), does: "change", about: column.name, round: "rename" });
+            const renames = [{ from: column.name, to: called }];
+            clauses.push({ sql: renaming(column, column.name, called), does: "change", about: column.name, round: "rename", renames });
         }
         clauses.push({ sql: `DROP COLUMN ${name(called)}`, does: "drop", about: column.name, ...(isFirst && { round: "drop" }), ...told });
     }
@@ -248,6 +249,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
         const was = column.was!;
         const isMoved = !settled.has(positionOf(column));
         const isRenamed = was !== column.name;
+        const renames = [{ from: was, to: column.name }];
         const isFollowing = isOtherCollation && isText(column.type) && column.options.collate === undefined;
         const { value } = change.before;
         // MySQL only renames a column if the defaults that use it are written again.
@@ -255,7 +257,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
         const isChanged = isMoved || isFollowing || (isTied && !isAlone) || !isDeepStrictEqual(change.before, withoutWas(column));
         if (isAlone ? isRenamed || isTied : isRenamed && !isChanged) {
             const sql = renaming(change.before, was, column.name, isTied || undefined);
-            clauses.push({ sql, does: "change", about: was, round: "rename" });
+            clauses.push({ sql, does: "change", about: was, round: "rename", renames });
         }
         if (isChanged) {
             const words = isRenamed && !isAlone ? `CHANGE COLUMN ${name(was)}` : "MODIFY COLUMN";
@@ -265,6 +267,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
                 sql: `${words} ${text}${isMoved ? place : ""}`,
                 does: "change",
                 about: was,
+                ...(isRenamed && !isAlone && { renames }),
                 copies: isOtherType || isFollowing,
                 ...(column.value.from === "expression" && (await droppedColumnLoss("mysql", path, { ...change.before, name: was }, count))),
                 ...(isOtherType && (await typeChangeLoss("mysql", path, was, change.before.type, column.type, count))),
@@ -400,6 +403,7 @@ function joined(path: string, table: string, clauses: readonly Clause[]): Design
             .filter(Boolean)
             .join(" ") || undefined;
     const [loses, fails] = [all("loses"), all("fails")];
+    const renames = clauses.flatMap((clause) => clause.renames ?? []);
     const costs = [clauses.some((clause) => clause.copies) && copies, all("costs")].filter(Boolean).join(" ");
     return {
         sql:
@@ -408,6 +412,7 @@ function joined(path: string, table: string, clauses: readonly Clause[]): Design
                 : `ALTER TABLE ${path} ${first!.sql}`,
         does: clauses.every(({ does }) => does === first!.does) ? first!.does : "change",
         about: clauses.every(({ about }) => about === first!.about) ? first!.about : table,
+        ...(renames.length > 0 && { renames }),
         ...(loses && { loses }),
         ...(fails && { fails }),
         ...(costs && { costs }),

@@ -14,7 +14,7 @@ import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTe
 import type { Target } from "../connections/savedConnection.ts";
 import { noOptions, type Column, type Index } from "../metaInfo/schemaModel.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
-import type { DesignColumn, TableDesign } from "./designTypes.ts";
+import type { DesignColumn, DesignStep, TableDesign } from "./designTypes.ts";
 import { mentions } from "./columnsInSql.ts";
 import { createTableDesigner } from "./tableDesigner.ts";
 
@@ -350,7 +350,7 @@ test.each(running)(
             const fault = (what: string, more: unknown = ""): void => {
                 faults.push(`${seed}: ${did.join(", ")}: ${what} ${typeof more === "string" ? more : JSON.stringify(more)}`);
             };
-            const planned = async (design: TableDesign) => designer.plan.lasting(call(), place, before, design);
+            const planned = async (design: TableDesign, from = before) => designer.plan.lasting(call(), place, from, design);
             const steps = await planned(after).catch((error: Error) => error.message);
             const again = designOf(rebase(draft, structuredClone(before!), engine), engine);
             const sql = typeof steps === "string" ? steps : steps.map((step) => step.sql);
@@ -386,13 +386,25 @@ test.each(running)(
                 "t",
                 kept.map(({ was }) => was!),
             );
-            const done = await designer.save.lasting(
-                call(),
-                place,
-                before,
-                after,
-                steps.map((step) => step.sql),
-            );
+            const save = (from: TableDesign, design: TableDesign, shown: readonly DesignStep[]) =>
+                designer.save.lasting(
+                    call(),
+                    place,
+                    from,
+                    design,
+                    shown.map((step) => step.sql),
+                );
+            /** Only the server notices the mistake, and MySQL has already made some changes by then. */
+            const saveAfterMistake = async () => {
+                const wrong = addPart(draft, "columns", column("wrong", "no_such_type")).draft;
+                const first = await planned(designOf(wrong, engine));
+                const refused = await save(before!, designOf(wrong, engine), first);
+                const now = refused.read.design!;
+                const left = rebase(wrong, now, engine, first.slice(0, refused.is === "refused" ? refused.done : 0));
+                const right = dropPart(left, "columns", left.columns.find((row) => row.now.name === "wrong")!.id);
+                return save(now, designOf(right, engine), await planned(designOf(right, engine), now));
+            };
+            const done = await (engine === "mysql" && seed % 3 === 0 ? saveAfterMistake() : save(before!, after, steps));
             if (done.is !== "saved") {
                 // The save reports what it would break and changes nothing.
                 const isTold =

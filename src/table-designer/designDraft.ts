@@ -1,6 +1,6 @@
 // A draft of a table. All its parts refer to columns by the ids of their rows, so a column stays the same column even when it is renamed.
 import { droppedName, idSign, renamedParts, type Renames } from "../../backend/table-designer/columnsInSql.ts";
-import type { DesignColumn, TableDesign } from "../../backend/table-designer/designTypes.ts";
+import type { DesignColumn, DesignStep, TableDesign } from "../../backend/table-designer/designTypes.ts";
 import { noOptions, type Check, type Column, type ForeignKey, type Index } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 
@@ -278,12 +278,15 @@ const isSame = (one: Parts[ListName], other: Parts[ListName]): boolean => (one.n
 
 /**
  * Applies the changes of a draft to the current table. A part that another user has dropped stays dropped, unless it was changed in the
- * draft: then it becomes a new part.
+ * draft: then it becomes a new part. `done` are the statements of the draft's own save that remain in effect although a later one was
+ * refused. What they dropped may only have been in the way, so it is still wanted.
  */
-export function rebase(draft: Draft, design: TableDesign, engine: EngineId): Draft {
+export function rebase(draft: Draft, design: TableDesign, engine: EngineId, done: readonly DesignStep[] = []): Draft {
     const fresh = draftOf(design);
     const old = draft.before!;
     const columnIds = new Map<string, string>();
+    /** A column's name after these statements, by its id. */
+    const nameNow = (id: string): string => done.reduce((name, { renames }) => renames?.find(({ from }) => from === name)?.to ?? name, id);
     const rebased = <List extends ListName>(list: List): DraftRow<Parts[List]>[] => {
         const mine = draft[list] as DraftRow<Parts[List]>[];
         const theirs = fresh[list] as DraftRow<Parts[List]>[];
@@ -299,7 +302,11 @@ export function rebase(draft: Draft, design: TableDesign, engine: EngineId): Dra
         };
         const isAmong = (parts: readonly Parts[ListName][], part: Parts[ListName]): boolean => parts.some((other) => isSame(other, part));
         const [existing, added] = [mine.filter(({ before }) => before), mine.filter(({ before }) => !before)];
-        for (const row of existing) {
+        // A column that the save has renamed may have the old name of another one.
+        for (const row of list === "columns" ? existing.filter(({ id }) => nameNow(id) !== id) : []) {
+            look(row, [{ ...row.before!, name: nameNow(row.id) }]);
+        }
+        for (const row of existing.filter((own) => !found.has(own))) {
             const { before, now } = row as Required<typeof row>;
             // A new part may have taken this one's old name.
             const isRenamed =
@@ -318,7 +325,8 @@ export function rebase(draft: Draft, design: TableDesign, engine: EngineId): Dra
         for (const row of added) {
             look(row, [row.now]);
         }
-        const isLeft = ({ before, now, isDropped }: DraftRow<Parts[List]>): boolean => !isDropped && (!before || !isEqual(before, now));
+        const isLeft = ({ before, now, isDropped }: DraftRow<Parts[List]>): boolean =>
+            !isDropped && (done.length > 0 || !before || !isEqual(before, now));
         const ids = new Map(mine.map((row) => [row, found.get(row)?.id ?? (row.before && isLeft(row) ? newId() : row.id)]));
         if (list === "columns") {
             ids.forEach((id, row) => columnIds.set(row.id, id));

@@ -159,8 +159,8 @@ export function step(tab: string, way: "past" | "future"): void {
 }
 
 /** Applies a draft to the current table. If the table no longer exists, the draft becomes a new one. */
-export const upon = (draft: Draft, { design, offers }: ReadDesign): Draft =>
-    design && draft.before ? rebase(draft, design, offers.engine) : design || !draft.before ? draft : asNew(draft);
+export const upon = (draft: Draft, { design, offers }: ReadDesign, done?: readonly DesignStep[]): Draft =>
+    design && draft.before ? rebase(draft, design, offers.engine, done) : design || !draft.before ? draft : asNew(draft);
 
 /** The active cells follow their parts, whose ids may have changed. */
 const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =>
@@ -173,10 +173,13 @@ const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =
         }),
     );
 
-/** Stores the table as read from the server. Pending changes are applied to it, unless they have just been saved. */
-export function takeRead(tab: string, read: ReadDesign, isSaved: boolean, more: Partial<Design> = {}): void {
+/**
+ * Stores the table as read from the server. Pending changes are applied to it, unless they have just been saved. `done` are the statements
+ * that remain in effect after a refused save.
+ */
+export function takeRead(tab: string, read: ReadDesign, isSaved: boolean, more: Partial<Design> = {}, done?: readonly DesignStep[]): void {
     const design = designIn(tab)!;
-    const renew = (one: Draft): Draft => upon(one, read);
+    const renew = (one: Draft): Draft => upon(one, read, done);
     const draft = isSaved ? draftOf(read.design!) : renew(design.draft);
     const [past, future] = isSaved ? [[], []] : [design.past.map(renew), design.future.map(renew)];
     changeDesign(tab, { read, readAt: new Date(), draft, past, future, active: followActive(design, draft), ...more });

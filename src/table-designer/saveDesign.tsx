@@ -147,10 +147,8 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
                 followName(read);
                 refreshTabs(read);
             }
-            takeRead(tab, read, false, {
-                saving: undefined,
-                refusal: { ...(step && { step }), why, done, ...(code !== undefined && { code }), ...(isUnknown && { isUnknown }) },
-            });
+            const refusal = { ...(step && { step }), why, done, ...(code !== undefined && { code }), ...(isUnknown && { isUnknown }) };
+            takeRead(tab, read, false, { saving: undefined, refusal }, steps.slice(0, done));
             return false;
         }
         followName(read);
