@@ -2,6 +2,8 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 
 const day = 86_400_000;
 const lastDay = Date.UTC(9999, 11, 31);
+/** Oracle rounds longer numbers in a statement, so those of several rows would be equal. */
+const mostDigits = 38;
 
 /** A temporary value that most likely no row has. `number` makes it different for each row. Undefined for types with too few values. */
 export function placeholder(type: CanonicalType, number: number): string | undefined {
@@ -9,7 +11,7 @@ export function placeholder(type: CanonicalType, number: number): string | undef
         case "integer":
             return String(2n ** BigInt(type.unsigned ? type.bits : type.bits - 1) - 1n - BigInt(number));
         case "decimal":
-            return String(10n ** BigInt((type.precision ?? 15) - (type.scale ?? 0)) - BigInt(number));
+            return String(10n ** BigInt(Math.min(mostDigits, (type.precision ?? 15) - (type.scale ?? 0))) - BigInt(number));
         case "float":
             return String(2 ** 24 - number);
         case "text":

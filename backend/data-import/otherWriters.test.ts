@@ -152,6 +152,7 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
         { name: "PAID", type: { kind: "boolean" } },
         { name: "DATA", type: { kind: "binary" } },
         { name: "TWICE", type: { kind: "integer", bits: 32 } },
+        { name: "NOTES", type: { kind: "text", length: 4000, unit: "utf16" } },
     ];
     const statements: string[] = [];
     const sent: OracleValue[][] = [];
@@ -164,7 +165,9 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
                 ? [["ID", '"HR"."ISEQ$$_7".nextval']]
                 : text.includes("all_tab_cols")
                   ? [["TWICE"]]
-                  : [];
+                  : text.includes("LISTAGG")
+                    ? [["SYS_C007", "ID"]]
+                    : [];
             return { results: [{ columns: [], next: async () => rows.splice(0), close: async () => {} }], changed: 0, isFaulty: false };
         },
         async executeMany(text, rows) {
@@ -173,6 +176,7 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
             return [
                 { row: 1, failure: failed("ORA-12899", 'value too large for column "HR"."T"."Odd name" (actual: 25, maximum: 20)') },
                 { row: 2, failure: failed("ORA-02290", "check constraint (HR.ID_POSITIVE) violated") },
+                { row: 3, failure: failed("ORA-00001", "unique constraint (HR.SYS_C007) violated") },
             ];
         },
         changeRows: async () => [],
@@ -187,20 +191,22 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
     const connection = { id: "o", name: "o", engine: "oracle" } as const;
     const target: ImportTarget = { target: { connection, secrets: {} }, schema: "HR", table: "T", isNew: true };
     const writer = await openWriter(target, new AbortController().signal, async () => session, makeOracleWriter(target, columns));
-    const row = ["1", "Zoë", "2026-04-03", "2026-04-03 07:58:00", "2026-04-03 07:58:00+05:30", "true", "00ff", "2"];
+    const row = ["1", "Zoë", "2026-04-03", "2026-04-03 07:58:00", "2026-04-03 07:58:00+05:30", "true", "00ff", "2", "ä".repeat(3999)];
     const long = "ä".repeat(2001);
-    writer.add([row.with(1, long), row, row.with(0, "2"), row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30")]);
+    writer.add([row.with(1, long), row, row.with(0, "2"), row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30"), row]);
     expect(await writer.take()()).toEqual([
         { row: 0, column: "Odd name", value: long, why: "Too long for the column" },
         { row: 2, column: "Odd name", value: "Zoë", why: "Too long for the column" },
         { row: 3, why: "Breaks the check ID_POSITIVE" },
+        { row: 4, column: "ID", value: "1", why: "A row with this ID already exists" },
     ]);
     expect(
         sent.map((values) => [values[0], values[4], values[5], Buffer.from(values[6] as Uint8Array).toString("hex"), values.length]),
     ).toEqual([
-        ["1", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 7],
-        ["2", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 7],
-        ["-3", "2026-04-03 07:58:00.123456789+05:30", "1", "00ff", 7],
+        ["1", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 8],
+        ["2", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 8],
+        ["-3", "2026-04-03 07:58:00.123456789+05:30", "1", "00ff", 8],
+        ["1", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 8],
     ]);
     expect(await writer.commit()).toEqual([]);
     expect(statements.at(-2)).toContain(`'"HR"."ISEQ$$_7"' INTO counter`);

@@ -11,16 +11,20 @@ export function isRowsFault(failure: OracleFailure): boolean {
     return rowsFaults.has(number) || (number >= 1830 && number < 1900) || (number >= 20_000 && number < 21_000);
 }
 
-/** Translates the server's message about a row into plain words. */
-export function refusalOf(failure: OracleFailure): Refusal {
+/**
+ * Translates the server's message about a row into plain words. `keys` has the columns of the table's constraints, by name: many names are
+ * chosen by the server, such as SYS_C007412.
+ */
+export function refusalOf(failure: OracleFailure, keys: ReadonlyMap<string, string>): Refusal {
     const text = failure.message.replace(/^ORA-\d+: /, "").split("\n")[0]!;
-    const constraint = /\((?:[^().]*\.)?([^().]+)\)/.exec(text)?.[1];
+    const [, constraint = ""] = /\((?:[^().]*\.)?([^().]+)\)/.exec(text) ?? [];
+    const key = keys.get(constraint);
     // The column's name comes after those of the schema and the table.
     const column = [...text.matchAll(/"([^"]+)"/g)].at(-1)?.[1];
     const told = (why: string): Refusal => ({ why, ...(column && { column }) });
     switch (numberOf(failure)) {
         case 1:
-            return { why: `Breaks the unique key ${constraint}` };
+            return key ? { column: key, why: `A row with this ${key} already exists` } : { why: `Breaks the unique key ${constraint}` };
         case 1400:
             return told("Must not be NULL");
         case 1438:
@@ -28,7 +32,7 @@ export function refusalOf(failure: OracleFailure): Refusal {
         case 2290:
             return { why: `Breaks the check ${constraint}` };
         case 2291:
-            return { why: `Breaks the foreign key ${constraint}: the row that it refers to doesn't exist` };
+            return { ...(key && { column: key }), why: `Breaks the foreign key ${constraint}: the row that it refers to doesn't exist` };
         case 12899:
             return told("Too long for the column");
         default:

@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { oracleCodes } from "../../../language/sqlTexts.ts";
+import { fromCanonical } from "../../cross-engine/engines/oracle/index.ts";
 import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { triggerNumbers } from "../../ddl/triggerNumbers.ts";
 import { withFraction } from "../../query-engine-adapters/oracleParameters.ts";
@@ -23,6 +24,10 @@ const defaults = `
 const ownKeys = `
     SELECT 1 FROM all_constraints c JOIN all_constraints t ON t.owner = c.r_owner AND t.constraint_name = c.r_constraint_name
     WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND t.owner = c.owner AND t.table_name = c.table_name`;
+
+const keyColumns = `
+    SELECT c.constraint_name, LISTAGG(c.column_name, ', ') WITHIN GROUP (ORDER BY c.position) FROM all_cons_columns c
+    WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 GROUP BY c.constraint_name`;
 
 interface Binding {
     /** How the server converts the text into the column's value, whatever the session's settings. */
@@ -79,9 +84,12 @@ export const makeOracleWriter =
         const insert = `INSERT INTO ${path} (${names}) VALUES (${given.map(({ expression }, at) => expression(`:${at + 1}`)).join(", ")})`;
 
         const refersToItself = (await ask({ text: ownKeys, parameters: [target.schema, target.table] })).length > 0;
+        let keys: Map<string, string> | undefined;
         const tooLongIn = (row: Row): ImportColumn | undefined =>
             columns.find(({ type }, at) => {
-                const most = type.kind === "text" && type.length !== undefined ? Math.max(longestText, type.length) : Infinity;
+                // A new table has a CLOB for long texts.
+                const isLimited = type.kind === "text" && type.length !== undefined && !(target.isNew && fromCanonical(type) === "CLOB");
+                const most = isLimited ? Math.max(longestText, type.length!) : Infinity;
                 const text = row[at] ?? "";
                 return text.length * 3 > most && Buffer.byteLength(text) > most;
             });
@@ -110,7 +118,11 @@ export const makeOracleWriter =
             if (other) {
                 throw other.failure;
             }
-            const refused = failures.map(({ row, failure }) => ({ ...refusalOf(failure), row: sent[row]![0] }));
+            if (failures.length > 0 && !keys) {
+                const rows = await ask({ text: keyColumns, parameters: [target.schema, target.table] });
+                keys = new Map(rows.map(([name, columns]) => [String(name), String(columns)]));
+            }
+            const refused = failures.map(({ row, failure }) => ({ ...refusalOf(failure, keys!), row: sent[row]![0] }));
             return [...tooLong, ...refused].toSorted((one, other) => one.row - other.row);
         });
         /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
