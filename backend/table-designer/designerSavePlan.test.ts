@@ -69,6 +69,7 @@ const tables: Record<"mssql" | "oracle", Table> = {
             index("PK_CUSTOMER", "primary key", ["ID"]),
             index("UQ_PHONE", "unique key", ["PHONE"]),
             index("IX_GROUP", "index", ["PRICE_GROUP"], { options: { invisible: "" } }),
+            index("IX_TWICE", "index", ["TWICE"]),
             index("IX_SECRET", "index", [], {
                 parts: [{ column: 'UPPER("SECRET")', isExpression: true, descending: false, options: noOptions }],
             }),
@@ -236,6 +237,7 @@ const cases: Case[] = [
             Object.assign(of("ID"), { value: { from: "identity", always: false, options: { "on null": "" } } });
         },
         `
+            DROP INDEX SHOP.IX_TWICE
             ALTER TABLE SHOP.CUSTOMER DROP COLUMN TWICE
             ALTER TABLE SHOP.CUSTOMER DROP COLUMN "Fax" -- loses: Fax has values in 318 rows.
             ALTER TABLE SHOP.CUSTOMER RENAME COLUMN PHONE TO "Telephone"
@@ -245,6 +247,7 @@ const cases: Case[] = [
             ALTER TABLE SHOP.CUSTOMER MODIFY (SECRET VISIBLE)
             ALTER TABLE SHOP.CUSTOMER ADD (EMAIL VARCHAR2(200 CHAR) DEFAULT '-' NOT NULL)
             ALTER TABLE SHOP.CUSTOMER ADD (TWICE NUMBER GENERATED ALWAYS AS ("CREDIT"*3) VIRTUAL)
+            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE)
             COMMENT ON COLUMN SHOP.CUSTOMER.EMAIL IS 'new'`,
     ],
     [
@@ -273,15 +276,19 @@ const cases: Case[] = [
             of("PHONE").type = "CLOB";
             of("PRICE_GROUP").type = "NUMBER(5,2)";
             of("SECRET").type = "VARCHAR2(90 CHAR)";
+            Object.assign(of("TWICE"), { value: { from: "expression", expression: '"CREDIT"*4', stored: false } });
             design.indexes.splice(1, 1);
         },
         `
             ALTER TABLE SHOP.CUSTOMER DROP CONSTRAINT UQ_PHONE -- fails: Calls refers to this key. Drop its foreign key FK_Calls first, and create it again afterwards, with columns of the same type.
             DROP INDEX SHOP.IX_SECRET
+            DROP INDEX SHOP.IX_TWICE
             ALTER TABLE SHOP.CUSTOMER MODIFY (PHONE CLOB) -- fails: Oracle can't change PHONE from VARCHAR2(40 CHAR) to CLOB. Add a new column, copy the values with UPDATE, and drop the old one.
+            ALTER TABLE SHOP.CUSTOMER MODIFY (TWICE GENERATED ALWAYS AS ("CREDIT"*4) VIRTUAL)
             ALTER TABLE SHOP.CUSTOMER MODIFY (PRICE_GROUP NUMBER(5,2))
             ALTER TABLE SHOP.CUSTOMER MODIFY (SECRET VARCHAR2(90 CHAR))
-            CREATE INDEX SHOP.IX_SECRET ON SHOP.CUSTOMER (UPPER("SECRET"))`,
+            CREATE INDEX SHOP.IX_SECRET ON SHOP.CUSTOMER (UPPER("SECRET"))
+            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE)`,
     ],
 ];
 

@@ -58,8 +58,15 @@ function valueWords({ before, after }: ColumnChange): string {
 
 export async function oraclePlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
     const retyped = found.keptColumns.filter((change) => change.before.type !== change.after.type).map((change) => change.after.name);
+    // Nothing may use a virtual column while its expression changes.
+    const recomputed = found.keptColumns.filter(
+        ({ before, after }) => after.value.from === "expression" && !isDeepStrictEqual(before.value, after.value),
+    );
     const changes = withColumnsMadeAnew(
-        withPartsMadeAnew(found, retyped, isOnExpression),
+        withPartsMadeAnew(
+            withPartsMadeAnew(found, retyped, isOnExpression),
+            recomputed.map(({ after }) => after.name),
+        ),
         (change) => mustBeRecreated(change) || computedFromDropped(found, change) || computesFrom("oracle", change, retyped),
     );
     const { before, after } = changes;

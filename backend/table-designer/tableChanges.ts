@@ -271,6 +271,7 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
     if (anew.length === 0) {
         return changes;
     }
+    const gone = new Set(anew.map(({ after }) => after.was!));
     return {
         ...withPartsMadeAnew(
             changes,
@@ -286,7 +287,8 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
             }),
             ...changes.droppedColumns,
         ],
-        columnNames: changes.columnNames.filter(({ from }) => !anew.some(({ after }) => after.was === from)),
+        // A column that swaps names has two renames.
+        columnNames: changes.columnNames.filter(({ from, to }) => !gone.has(from) || !gone.add(to)),
         addedColumns: [...changes.addedColumns, ...anew.map(({ after }) => after)],
     };
 }
