@@ -31,7 +31,7 @@ export const quietForms: Record<DialectId, string> = {
         BACKUP * COMPRESSION ( * » *
         DBCC » *
         GRANT * » , *
-        GRANT * » ENDPOINT|EXTERNAL *
+        GRANT * » ENDPOINT|EXTERNAL|PERFORMANCE|SECURITY *
         KILL » x *
 
         CREATE|ALTER|DROP » AGGREGATE|AVAILABILITY|DEFAULT|JSON|SECURITY|SELECTIVE|SPATIAL|VECTOR *
