@@ -126,7 +126,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
             const collation = optionText(wanted.options, "collate");
             add(alter(`ALTER COLUMN ${name(wanted.name)} ${wanted.type}${collation} ${wanted.nullable ? "NULL" : "NOT NULL"}`), told);
         }
-        if (isOtherDefault && wanted.value.from === "default") {
+        if (isOtherDefault && wanted.value.from === "default" && wanted.value.expression !== "") {
             const own = wanted.options["default constraint"];
             add(alter(`ADD ${own ? `CONSTRAINT ${name(own)} ` : ""}DEFAULT ${wanted.value.expression} FOR ${name(wanted.name)}`));
         }
