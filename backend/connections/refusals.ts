@@ -125,7 +125,20 @@ const refusals = {
         { sign: /ACCOUNT_HAS_BEEN_LOCKED|\b3118\b|\b4151\b/, ...locked },
     ],
     mssql: [
-        { sign: /\b4060\b|\b4064\b|Cannot open (user default )?database/, ...unknownDatabase },
+        {
+            sign: /\b4064\b|Cannot open user default database/,
+            step: "database",
+            what: "This user's default database can't be opened.",
+            advice: "Enter the name of another one. Every server has one called master.",
+            remedies: [{ label: "Connect to master", change: { database: "master" } }],
+        },
+        {
+            // The server doesn't say which of the two it is.
+            sign: /\b4060\b|Cannot open database/,
+            step: "database",
+            what: "The server has no such database, or this user isn't allowed to open it.",
+            advice: "Check its name, leave it empty, or ask the server's administrator for access.",
+        },
         {
             sign: /\b(?:40613|40197|40501|49918|49919|49920)\b/,
             step: "database",
@@ -147,7 +160,12 @@ const refusals = {
             what: "The user name is missing.",
             advice: "Signing in as the current Windows user isn't possible. Enter a SQL Server login, or DOMAIN\\user and its password.",
         },
-        { sign: /\b18456\b|ELOGIN|Login failed/, ...wrongPassword },
+        {
+            sign: /\b18456\b|ELOGIN|Login failed/,
+            ...wrongPassword,
+            // That is the default after an installation, and the server doesn't tell.
+            advice: "Type both again. If they are right, the server may only accept Windows users.",
+        },
     ],
     oracle: [
         { sign: /ORA-01017|ORA-1017|ORA-01005/, ...wrongPassword },
