@@ -196,11 +196,11 @@ export async function openDesign(tab: string): Promise<void> {
     put(tab, { is: "opening" });
     try {
         const [read, text] = await Promise.all([designerRequests.read(placeOf(state)), readTabText(tab)]);
-        const { draft: kept } = (text === "" ? {} : JSON.parse(text)) as { draft?: Draft };
+        const { draft: kept, done } = (text === "" ? {} : JSON.parse(text)) as { draft?: Draft; done?: DesignStep[] };
         if (state.name !== "" && !read.design && !kept) {
             throw new Error(`The table ${state.name} no longer exists.`);
         }
-        const draft = kept ? upon(kept, read) : freshDraft(read, state.schema);
+        const draft = kept ? upon(kept, read, done) : freshDraft(read, state.schema);
         const isOther = kept?.before !== undefined && !isEqual(kept.before, read.design);
         if (useDesigns.getState().tabs.get(tab)?.is === "opening") {
             const news = isOther ? changedMeanwhile(kept.before!.name, read.design !== undefined) : undefined;

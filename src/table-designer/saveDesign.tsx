@@ -108,8 +108,13 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
         designOf(draft, before.offers.engine),
         steps.map(({ sql }) => sql),
     );
-    const progress = (step: number): void =>
+    const progress = (step: number): void => {
         changeDesign(tab, { refusal: undefined, news: undefined, saving: { step, of: steps.length, cancel: () => saving.cancel() } });
+        if (step > 0 && !before.offers.isTransactional) {
+            // The window may be closed before the save ends.
+            writeTabText(tab, () => JSON.stringify({ draft, done: steps.slice(0, step) }));
+        }
+    };
     progress(0);
     /** The table may already have its new name even if a later statement was refused. */
     const followName = ({ design }: ReadDesign): void => {
