@@ -368,10 +368,11 @@ export class ColumnFacts {
         return true;
     }
 
-    /** Whether 1.1 and 1.10 are both there, as in versions and in numbers of chapters. Among prices, there would also be one such as 1.05. */
+    /** Whether there are numbers such as 1.9 and 1.10. These are versions or chapters, unless there is also one such as 1.05. */
     private get hasVersions(): boolean {
-        const versions = [...this.versions];
-        return versions.some((version) => this.versions.has(`${version}0`)) && !versions.some((version) => /\D0\d/.test(version));
+        const fractions = [...this.versions].map((version) => version.split(/\D/)[1] ?? "");
+        const shortest = Math.min(...fractions.map(({ length }) => length));
+        return fractions.some((last) => last.length > shortest && last.endsWith("0")) && !fractions.some((last) => /^0\d/.test(last));
     }
 
     /** The most frequent word for NULL. */

@@ -73,7 +73,7 @@ test.each<[what: string, values: string[], type: string]>([
     ["codes that end with a dash", ["123-", "7-"], "text"],
     ["addresses that look like large numbers", ["192.168.178.101", "192.168.178.102"], "text"],
     ["versions", ["01.02.10", "03.12.11"], "text"],
-    ["versions of two numbers", ["1.1", "1.2", "1.10"], "text"],
+    ["versions of two numbers", ["1.8", "1.9", "1.10"], "text"],
     ["prices with and without a last zero", ["1.1", "1.05", "1.10"], "decimal(10,2)"],
     ["telephone numbers in groups", ["601 234 567", "512 345 678"], "text"],
     ["large numbers in groups", ["601 234 567", "67 000 000"], "integer(32)"],
