@@ -1,5 +1,5 @@
 import { nameInSql } from "../../language/sqlNames.ts";
-import type { Column, Index, Table } from "../metaInfo/schemaModel.ts";
+import { noOptions, type Column, type Index, type Table } from "../metaInfo/schemaModel.ts";
 import { constraintName, enclosed, foreignKeyText, indented, isKey, optionText, wordsText, type TableDdl } from "./tableDdl.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
@@ -7,17 +7,14 @@ const name = (text: string): string => nameInSql("sqlite", text);
 /** Defaults that need no parentheses: texts, numbers and words. */
 const plainDefault = /^(?:x?'(?:[^']|'')*'|"(?:[^"]|"")*"|[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?|\w+)$/i;
 
-/** `key` is the key that is part of the column's own definition. */
+/** `key` is the primary key if it is part of the column's own definition. */
 function columnText({ name: called, type, nullable, value, options }: Column, key?: Index): string {
-    const conflict = wordsText(options, "on conflict");
     const isRowNumber = value.from === "identity";
-    const constraint = ` ${constraintName("sqlite", key?.name ?? "")}`;
     let own = "";
-    if (isRowNumber || key?.role === "primary key") {
+    if (isRowNumber || key) {
         const order = key?.parts[0]!.descending ? " DESC" : "";
-        own = `${constraint}PRIMARY KEY${order}${nullable ? conflict : ""}${isRowNumber ? optionText(value.options, "autoincrement") : ""}`;
-    } else if (key) {
-        own = `${constraint}UNIQUE${conflict}`;
+        const conflict = wordsText(key?.options ?? noOptions, "on conflict");
+        own = ` ${constraintName("sqlite", key?.name ?? "")}PRIMARY KEY${order}${conflict}${isRowNumber ? optionText(value.options, "autoincrement") : ""}`;
     }
     let given = "";
     if (value.from === "default") {
@@ -25,7 +22,7 @@ function columnText({ name: called, type, nullable, value, options }: Column, ke
     } else if (value.from === "expression") {
         given = ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`;
     }
-    return `${name(called)}${type && ` ${type}`}${own}${nullable ? "" : ` NOT NULL${conflict}`}${given}${optionText(options, "collate")}`;
+    return `${name(called)}${type && ` ${type}`}${own}${nullable ? "" : ` NOT NULL${wordsText(options, "on conflict")}`}${given}${optionText(options, "collate")}`;
 }
 
 const partsText = ({ parts }: Index): string =>
@@ -36,33 +33,23 @@ const partsText = ({ parts }: Index): string =>
         })
         .join(", ");
 
-/** Returns keys that would have another meaning as a table constraint, by their column. */
-function ownKeys({ columns, indexes }: Table): Map<string, Index> {
-    const byName = new Map(columns.map((column) => [column.name, column]));
-    return new Map(
-        indexes.flatMap((index) => {
-            const [part, ...more] = index.parts;
-            const column = part && more.length === 0 ? byName.get(part.column) : undefined;
-            if (!isKey(index) || !column) {
-                return [];
-            }
-            const isPrimary = index.role === "primary key";
-            // As a table constraint, a descending key would get a separate index. In the column's definition, the column is the row id.
-            const isOther = isPrimary && (part!.descending || column.value.from === "identity");
-            const hasConflict = column.nullable && "on conflict" in column.options;
-            return isOther || hasConflict ? [[column.name, index] as const] : [];
-        }),
-    );
+/**
+ * Returns a primary key that must be part of its column's definition: a descending one would make the column the row id if it was a constraint
+ * of the table, and a column that counts up has no other place for AUTOINCREMENT.
+ */
+function ownKey({ columns, indexes }: Table): Index | undefined {
+    const key = indexes.find(({ role }) => role === "primary key");
+    const column = key?.parts.length === 1 ? columns.find(({ name }) => name === key.parts[0]!.column) : undefined;
+    return column && (key!.parts[0]!.descending || column.value.from === "identity") ? key : undefined;
 }
 
 /** Returns the text of a table. `noteOf` returns the comments on a column, and `behind` contains all other comments. */
 export function sqliteTableText(table: Table, noteOf: (column: string) => string = () => "", behind = ""): string {
     const { options, columns, indexes, foreignKeys, checks } = table;
-    const own = ownKeys(table);
-    const inColumns = new Set(own.values());
+    const own = ownKey(table);
     const inside = [
-        ...columns.map((column) => columnText(column, own.get(column.name)) + noteOf(column.name)),
-        ...indexes.filter((index) => isKey(index) && !inColumns.has(index)).map(sqliteTableDdl.key),
+        ...columns.map((column) => columnText(column, own?.parts[0]!.column === column.name ? own : undefined) + noteOf(column.name)),
+        ...indexes.filter((index) => isKey(index) && index !== own).map(sqliteTableDdl.key),
         ...checks.map(sqliteTableDdl.check),
         ...foreignKeys.map(sqliteTableDdl.foreignKey),
     ];

@@ -49,6 +49,9 @@ function usePlainTexts(table: Table | View): void {
     }));
 }
 
+/** A key may write its columns in another case than the table. */
+const placeOf = (table: string, columns: string): string => `${table}\0${columns.toLowerCase()}`;
+
 /** Builds the tables and views from the catalog's rows. Properties that no pragma returns are read from the stored texts. */
 class SqliteStructure {
     private readonly rows: Rows;
@@ -56,8 +59,8 @@ class SqliteStructure {
     private readonly relations = new Map<string, Table | View>();
     /** The clauses of columns in a table's text, by table and column. */
     private readonly columnClauses = new Map<string, TableClauses>();
-    /** The clauses of keys, by table and the key's columns. */
-    private readonly keyClauses = new Map<string, TableClauses>();
+    /** The clauses of keys and foreign keys, by `placeOf`. */
+    private readonly keyClauses = new Map<string, Pick<TableClauses, "keyConflict" | "deferrable">>();
 
     constructor(rows: Rows) {
         this.rows = rows;
@@ -91,14 +94,12 @@ class SqliteStructure {
         for (const clause of clauses) {
             if (clause.column !== undefined) {
                 this.columnClauses.set(`${name}\0${clause.column}`, clause);
-                continue;
             }
             // The same columns may be a key and a foreign key.
-            const place = `${name}\0${clause.keyColumns}`;
-            const { conflict, deferrable } = this.keyClauses.get(place) ?? {};
+            const place = placeOf(name, clause.keyColumns);
+            const { keyConflict, deferrable } = this.keyClauses.get(place) ?? {};
             this.keyClauses.set(place, {
-                ...clause,
-                conflict: clause.conflict ?? conflict,
+                keyConflict: clause.keyConflict ?? keyConflict,
                 deferrable: clause.deferrable ?? deferrable,
             });
         }
@@ -134,14 +135,13 @@ class SqliteStructure {
                 nullable: !isTrue(row.isRequired),
                 value,
                 comment: "",
-                options: optionsOf({ collate: clauses?.collation, "on conflict": clauses?.conflict }),
+                options: optionsOf({ collate: clauses?.collation, "on conflict": clauses?.missingConflict }),
             });
         }
     }
 
-    /** The options of an unnamed key in the table's text. */
     private keyOptions(table: string, columns: readonly string[]): Options {
-        return optionsOf({ "on conflict": this.keyClauses.get(`${table}\0${columns.join()}`)?.conflict || undefined });
+        return optionsOf({ "on conflict": this.keyClauses.get(placeOf(table, columns.join()))?.keyConflict });
     }
 
     private addIndexes(): void {
@@ -172,7 +172,6 @@ class SqliteStructure {
         for (const parts of grouped(this.rows.foreignKeys, ({ table, number }) => `${table}\0${number}`).values()) {
             const { table, target, onDelete, onUpdate } = parts[0]!;
             const columns = parts.map(({ column }) => column);
-            const place = `${table}\0${columns.join()}`;
             const owner = this.relations.get(table) as Table;
             owner.foreignKeys.push({
                 name: "",
@@ -184,7 +183,7 @@ class SqliteStructure {
                 targetColumns: parts.map(({ targetColumn }) => targetColumn).filter((column) => column !== ""),
                 onDelete: actionOf(onDelete),
                 onUpdate: actionOf(onUpdate),
-                options: optionsOf({ deferrable: (this.keyClauses.get(place) ?? this.columnClauses.get(place))?.deferrable }),
+                options: optionsOf({ deferrable: this.keyClauses.get(placeOf(table, columns.join()))?.deferrable }),
             });
         }
     }

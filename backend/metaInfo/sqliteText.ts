@@ -96,9 +96,11 @@ export interface TableClauses {
     isAutoincrement: boolean;
     /** Undefined if a foreign key isn't deferrable. */
     deferrable?: string;
-    /** The action after `ON CONFLICT`. */
-    conflict?: string;
-    /** The columns of a constraint, separated by commas. */
+    /** The action after `NOT NULL ON CONFLICT`. */
+    missingConflict?: string;
+    /** The action after `ON CONFLICT` of a key. */
+    keyConflict?: string;
+    /** The column, or the columns of a constraint, separated by commas. */
     keyColumns: string;
 }
 
@@ -109,8 +111,10 @@ export function tableClauses(definition: string): TableClauses {
     const clauses: TableClauses = { checks: [], isAutoincrement: false, keyColumns: "" };
     if (!isConstraint) {
         clauses.column = unquote(tokens[0]!.text);
+        clauses.keyColumns = clauses.column;
     }
     let name = "";
+    let isKey = isConstraint;
     for (let at = isConstraint ? 0 : 1; at < tokens.length; at++) {
         switch (word(at)) {
             case "constraint":
@@ -122,8 +126,15 @@ export function tableClauses(definition: string): TableClauses {
             case "autoincrement":
                 clauses.isAutoincrement = true;
                 break;
+            case "unique":
+            case "primary":
+                isKey = true;
+                break;
+            case "null":
+                isKey = false;
+                break;
             case "conflict":
-                clauses.conflict = word(++at);
+                clauses[isKey ? "keyConflict" : "missingConflict"] = word(++at);
                 break;
             case "deferrable":
                 if (word(at - 1) !== "not") {

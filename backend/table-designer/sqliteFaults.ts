@@ -2,7 +2,7 @@ import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { counted } from "../counted.ts";
 import { StatementError } from "../sessions/backendSession.ts";
-import type { Cell } from "../sessions/engineSession.ts";
+import type { Cell, Statement } from "../sessions/engineSession.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
 
@@ -24,43 +24,47 @@ function refusalOf(error: unknown): string {
 /** Finds everything that doesn't work in the database. SQLite itself notices only when it is used. */
 export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
     const broken = new Set<string>();
-    const tryOut = async (text: string, sentence: (why: string) => string): Promise<void> => {
+    const tryOut = async (statement: Statement, sentence: (why: string) => string): Promise<Cell[][]> => {
         try {
-            await ask({ text });
+            return await ask(statement);
         } catch (error) {
             broken.add(sentence(refusalOf(error)));
-        }
-    };
-    const views = await ask({ text: "SELECT name FROM sqlite_schema WHERE type = 'view'" });
-    for (const view of views.map(([view]) => String(view))) {
-        await tryOut(`SELECT * FROM ${name(view)} LIMIT 0`, (why) => `The view ${view} no longer works: ${why}.`);
-    }
-    // Some triggers only run when certain columns are updated.
-    const triggered = await ask({
-        text: `SELECT t.name, (SELECT group_concat(printf('"%w" = "%w"', c.name, c.name)) FROM pragma_table_info(t.name) AS c) FROM sqlite_schema AS t
-            WHERE t.type = 'table' AND t.name IN (SELECT tbl_name FROM sqlite_schema WHERE type = 'trigger')`,
-    });
-    for (const [table, columns] of triggered.map((row) => row.map(String)) as [string, string][]) {
-        const path = name(table);
-        for (const change of [`DELETE FROM ${path}`, `UPDATE ${path} SET ${columns}`, `INSERT INTO ${path} DEFAULT VALUES`]) {
-            await tryOut(`EXPLAIN ${change}`, (why) => `A trigger of ${table} no longer works: ${why}.`);
-        }
-    }
-    const orphans = await ask({ text: 'SELECT "table", parent, COUNT(*) FROM pragma_foreign_key_check GROUP BY 1, 2' }).catch(
-        (error): Cell[][] => {
-            refusalOf(error);
             return [];
-        },
-    );
-    return {
-        broken,
-        orphans: new Map(
-            orphans.map(([table, parent, count]): [string, number] => [
-                `of ${String(table)} refer to a missing row of ${String(parent)}`,
-                Number(count),
-            ]),
-        ),
+        }
     };
+    const readable = await ask({
+        text: "SELECT name, type = 'view' FROM pragma_table_list WHERE schema = 'main' AND type IN ('view', 'virtual')",
+    });
+    for (const [table, isView] of readable.map((row) => row.map(String)) as [string, string][]) {
+        // A full-text index looks for its table only when it reads a row.
+        const [kind, rows] = isView === "1" ? ["view", 0] : ["virtual table", 1];
+        await tryOut({ text: `SELECT * FROM ${name(table)} LIMIT ${rows}` }, (why) => `The ${kind} ${table} no longer works: ${why}.`);
+    }
+    const triggered = await ask({ text: "SELECT DISTINCT tbl_name FROM sqlite_schema WHERE type = 'trigger'" });
+    for (const table of triggered.map(([table]) => String(table))) {
+        const isBroken = (why: string): string => `A trigger of ${table} no longer works: ${why}.`;
+        // Some triggers only run when certain columns are updated.
+        const columns = `SELECT group_concat(printf('"%w" = "%w"', name, name)) FROM pragma_table_info(?)`;
+        const [[sets] = []] = await tryOut({ text: columns, parameters: [table] }, isBroken);
+        const path = name(table);
+        for (const change of [`DELETE FROM ${path}`, `UPDATE ${path} SET ${String(sets)}`, `INSERT INTO ${path} DEFAULT VALUES`]) {
+            await tryOut({ text: `EXPLAIN ${change}` }, isBroken);
+        }
+    }
+    const orphans = new Map<string, number>();
+    const referring = await ask({
+        text: "SELECT DISTINCT t.name FROM pragma_table_list AS t CROSS JOIN pragma_foreign_key_list(t.name) WHERE t.schema = 'main'",
+    });
+    for (const table of referring.map(([table]) => String(table))) {
+        const rows = await tryOut(
+            { text: "SELECT parent, COUNT(*) FROM pragma_foreign_key_check(?) GROUP BY 1", parameters: [table] },
+            (why) => `A foreign key of ${table} no longer works: ${why}.`,
+        );
+        for (const [parent, count] of rows) {
+            orphans.set(`of ${table} refer to a missing row of ${String(parent)}`, Number(count));
+        }
+    }
+    return { broken, orphans };
 }
 
 /**

@@ -11,7 +11,7 @@ import type { PlanServer } from "./planServer.ts";
 import { rowsAgainst } from "./rowsAgainst.ts";
 import type { ColumnChange, PartChanges, TableChanges } from "./tableChanges.ts";
 import { notesOf, withKeyNames } from "./sqliteNotes.ts";
-import { typeChangeLoss } from "./typeChanges.ts";
+import { storesNumbers, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
 const text = (value: string): string => textInSql("sqlite", value);
@@ -55,7 +55,7 @@ function mustBeRecreated({ before, after, keptColumns, addedColumns, indexes, fo
 }
 
 const isRetyped = (change: ColumnChange | undefined): boolean =>
-    change !== undefined && change.before.type !== change.after.type && /int|real|floa|doub|num|dec/i.test(change.after.type);
+    change !== undefined && change.before.type !== change.after.type && storesNumbers(change.after.type);
 
 /** A column's values as a numeric column would store them. */
 const numbered = (column: string): string => `iif(${column} = CAST(${column} AS NUMERIC), CAST(${column} AS NUMERIC), ${column})`;
@@ -131,13 +131,29 @@ async function triggersAfter(before: string, after: string, renames: readonly De
     }
 }
 
+/** Returns a name for a table that exists only during the save. */
+async function freeName(wanted: string, { ask }: PlanServer): Promise<string> {
+    const taken = new Set((await ask({ text: "SELECT name FROM sqlite_schema" })).map(([other]) => String(other).toLowerCase()));
+    let free = wanted;
+    while (taken.has(free.toLowerCase())) {
+        free += "_";
+    }
+    return free;
+}
+
 export async function sqlitePlan(changes: TableChanges, server: PlanServer): Promise<DesignStep[]> {
     const { before, after, indexes } = changes;
     const { count } = server;
     const old = name(before.name);
     const steps: DesignStep[] = [];
     if (before.name !== after.name) {
-        steps.push({ sql: `ALTER TABLE ${old} RENAME TO ${name(after.name)}`, does: "change", about: before.name });
+        // SQLite refuses a new name that differs only in case.
+        const between = isSame(before.name, after.name) ? [await freeName(`${after.name}_old`, server)] : [];
+        let from = before.name;
+        for (const to of [...between, after.name]) {
+            steps.push({ sql: `ALTER TABLE ${name(from)} RENAME TO ${name(to)}`, does: "change", about: before.name });
+            from = to;
+        }
     }
     const alter = (clause: string): string => `ALTER TABLE ${name(after.name)} ${clause}`;
     /** Dropped columns with their names at that time. They are renamed if another column takes their name. */
@@ -195,7 +211,8 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
             told.push(await droppedColumnLoss("sqlite", old, { ...was, name: column.was! }, count));
             continue;
         }
-        if (was.type !== column.type) {
+        // Only in a strict table does ANY leave texts as they are.
+        if (was.type !== column.type && !("strict" in after.options && /^any$/i.test(column.type))) {
             told.push(await typeChangeLoss("sqlite", old, column.was!, was.type, column.type, count));
         }
         if (was.nullable && !column.nullable) {
@@ -222,11 +239,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     );
     const step = (sql: string, more: Partial<DesignStep> = {}): number => steps.push({ sql, does: "change", about: after.name, ...more });
 
-    let between = `${after.name}_new`;
-    const taken = new Set((await server.ask({ text: "SELECT name FROM sqlite_schema" })).map(([other]) => String(other).toLowerCase()));
-    while (taken.has(between.toLowerCase())) {
-        between += "_";
-    }
+    const between = await freeName(`${after.name}_old`, server);
     const triggers = await triggersAfter(before.name, after.name, renames, server);
     const [[written] = []] = await server.ask({
         text: "SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ?",
@@ -234,26 +247,26 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     });
     const copied = copiedColumns(changes);
     // No row may replace another, whatever conflict clause the table's keys have.
-    const copy = `INSERT OR ABORT INTO ${name(between)} (${copied.map(({ to }) => to).join(", ")}) SELECT ${copied.map(({ from }) => from).join(", ")} FROM ${name(after.name)}`;
+    const copy = `INSERT OR ABORT INTO ${name(after.name)} (${copied.map(({ to }) => to).join(", ")}) SELECT ${copied.map(({ from }) => from).join(", ")} FROM ${name(between)}`;
     const more = {
         ...(loses && { loses }),
         ...(fails && { fails }),
         costs: "All rows are rewritten, and nobody can change the database in the meantime.",
     };
-    step(newTable({ ...after, name: between }, String(written)), copied.length === 0 ? more : {});
+    // Views and other tables' triggers that refer to the table must keep its name.
+    step("PRAGMA legacy_alter_table = ON");
+    step(`ALTER TABLE ${name(after.name)} RENAME TO ${name(between)}`);
+    step("PRAGMA legacy_alter_table = OFF");
+    step(newTable(after, String(written)), copied.length === 0 ? more : {});
     if (copied.length > 0) {
         step(copy, more);
     }
     if (before.columns.some(counts) && after.columns.some(counts)) {
         // The numbers of deleted rows must not be used again.
-        step(`DELETE FROM sqlite_sequence WHERE name = ${text(between)}`);
-        step(`INSERT INTO sqlite_sequence (name, seq) SELECT ${text(between)}, seq FROM sqlite_sequence WHERE name = ${text(after.name)}`);
+        step(`DELETE FROM sqlite_sequence WHERE name = ${text(after.name)}`);
+        step(`INSERT INTO sqlite_sequence (name, seq) SELECT ${text(after.name)}, seq FROM sqlite_sequence WHERE name = ${text(between)}`);
     }
-    step(`DROP TABLE ${name(after.name)}`);
-    // Views and other tables' triggers that refer to the table must keep its name.
-    step("PRAGMA legacy_alter_table = ON");
-    step(`ALTER TABLE ${name(between)} RENAME TO ${name(after.name)}`);
-    step("PRAGMA legacy_alter_table = OFF");
+    step(`DROP TABLE ${name(between)}`);
     for (const sql of [...sqliteTableDdl.indexes(after), ...triggers]) {
         step(sql);
     }

@@ -505,6 +505,7 @@ create virtual table found using fts5(body, title)`;
                 design.columns.push(newColumn("email", "TEXT", { nullable: false, value: { from: "default", expression: "'-'" } }));
             },
         ],
+        ["another case in the table's name", (design) => (design.name = "Orders")],
         [
             "the table made anew",
             (design, column) => {
@@ -540,13 +541,31 @@ create virtual table found using fts5(body, title)`;
         expect(await server.rows("insert into purchases (title) values ('new') returning id, n")).toEqual([["4", "-5"]]);
         expect(await server.rows("select * from totals")).toHaveLength(3);
         await expect(server.query("insert into purchases (title) values ('')")).rejects.toThrow("filled");
-        const { read, save } = designerOf("sqlite", "", "lines");
+    });
+
+    test("a save is refused if something else would stop working", async () => {
+        const script = `
+create table parents (id int primary key, t text, old text, n int)
+create table children (parent int references parents, n int)
+create trigger stamp after update of n on children begin update parents set old = 'x'; end
+create virtual table search using fts5(t, content = parents)
+create view names as select id, t as name from parents
+create trigger named instead of insert on names begin insert into parents (t, n) values (new.name, 1); end`;
+        for (const text of script.trim().split("\n")) {
+            await server.query(text);
+        }
+        const { read, save } = designerOf("sqlite", "", "parents");
         const { design } = await read();
-        const [line, order] = design!.columns as [DesignColumn, DesignColumn];
-        expect(await save(design, { ...design!, columns: [line, { ...order, type: "BIGINT" }] })).toMatchObject({
-            is: "refused",
-            why: "A trigger of purchases no longer works: no such column: x.",
-        });
+        const [id, t, old, n] = design!.columns as [DesignColumn, DesignColumn, DesignColumn, DesignColumn];
+        const cases: [Partial<TableDesign>, string][] = [
+            [{ indexes: [] }, 'A foreign key of children no longer works: foreign key mismatch - "children" referencing "parents".'],
+            [{ columns: [id, { ...t, name: "title" }, old, n] }, "The virtual table search no longer works: no such column: T.t."],
+            [{ columns: [id, t, { ...n, type: "TEXT" }] }, "A trigger of children no longer works: no such column: old."],
+            [{ columns: [id, t, { ...old, type: "ANY" }] }, "A trigger of names no longer works: table parents has no column named n."],
+        ];
+        for (const [change, why] of cases) {
+            expect(await save(design, { ...design!, ...change })).toMatchObject({ is: "refused", why, read: { design } });
+        }
     });
 
     test("a rebuilt table keeps its row ids, comments and names, and no row is replaced", async () => {
@@ -571,6 +590,7 @@ insert into codes values ('1'), ('01'), ('2024-02-29'), ('2024-03-01')`;
         for (const kept of ["n BIGINT /* it's counted */ /* twice */", "CONSTRAINT pair UNIQUE (t, n) ON CONFLICT REPLACE", "/* why */"]) {
             expect(text).toContain(kept);
         }
+        expect((await retype("codes", 0, "STRING")).steps.find(({ loses }) => loses)).toBeDefined();
         const codes = await retype("codes", 0, "INTEGER");
         expect(codes.steps.find(({ fails }) => fails)).toMatchObject({
             fails: "1 value of code would occur in several rows.",

@@ -138,6 +138,9 @@ const pgsqlText = (value: string, to: string): string =>
         ? String.raw`regexp_replace(${value}::text, '\.0*$|(\.\d*[1-9])0+$', '\1')`
         : `${value}::text`;
 
+/** Whether a SQLite column stores texts as numbers where it can. Most types do that, even STRING and JSON. */
+export const storesNumbers = (type: string): boolean => /int/i.test(type) || !/^$|char|clob|text|blob/i.test(type);
+
 /** Returns "all fit" if no value can be affected, and undefined if only the server knows. */
 function misfitOf(engine: EngineId, column: string, from: string, to: string): Misfit | "all fit" | undefined {
     if (engine === "sqlite") {
@@ -145,8 +148,7 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
         // number converts texts in the same way.
         const number = `CAST(${column} AS NUMERIC)`;
         const changes = `typeof(${column}) = 'text' AND ${column} = ${number} AND CAST(${number} AS TEXT) <> ${column}`;
-        const isForNumbers = /int|real|floa|doub|num|dec|date|bool/i.test(to);
-        return isForNumbers ? { condition: changes, isRefused: false } : "all fit";
+        return storesNumbers(to) ? { condition: changes, isRefused: false } : "all fit";
     }
     if (engine === "mssql" && /^n/i.test(from) && /^(?:var)?char\b/i.test(to)) {
         // Letters that the code page doesn't have become question marks.
