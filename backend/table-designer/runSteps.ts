@@ -76,7 +76,12 @@ export async function runSteps(
         }
         before = engine === "sqlite" ? await faults() : undefined;
         if (isOne && begin) {
-            await session.query(begin);
+            try {
+                await session.query(begin);
+            } catch (error) {
+                // Another program has locked the SQLite file.
+                return { error: error as Error, done: 0 };
+            }
         }
     }
     if ((await structureNumber(session, engine)) !== structure) {

@@ -28,7 +28,11 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
         try {
             return await ask(statement);
         } catch (error) {
-            broken.add(sentence(refusalOf(error)));
+            const why = refusalOf(error);
+            // A view needn't have triggers for all kinds of changes.
+            if (!why.startsWith("cannot modify")) {
+                broken.add(sentence(why));
+            }
             return [];
         }
     };
@@ -68,11 +72,14 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
 }
 
 /**
- * Returns a sentence about what is worse than before. Some rows may already have referred to missing ones, and there may be fewer of them
- * now.
+ * Returns a sentence about what is worse than before. Something may have been broken already, and may now have another name. Some rows may
+ * already have referred to missing ones.
  */
 export function newFault(before: SqliteFaults, now: SqliteFaults): string | undefined {
     const sum = ({ orphans }: SqliteFaults): number => [...orphans.values()].reduce((one, other) => one + other, 0);
+    if (now.broken.size > before.broken.size) {
+        return [...now.broken].find((fault) => !before.broken.has(fault));
+    }
     const grown = sum(now) > sum(before) ? [...now.orphans].find(([whose, count]) => count > (before.orphans.get(whose) ?? 0)) : undefined;
-    return [...now.broken].find((fault) => !before.broken.has(fault)) ?? (grown && `${counted(grown[1])} ${grown[0]}.`);
+    return grown && `${counted(grown[1])} ${grown[0]}.`;
 }

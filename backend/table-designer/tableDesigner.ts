@@ -173,7 +173,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     }
                     const { error, done, step, isUnknown } = refused;
                     const { code, detail } = error as Partial<StatementError>;
-                    const why = [error.message, detail].filter(Boolean).join(" ");
+                    const why = detail ? `${error.message.replace(/\.?$/, ".")} ${detail}` : error.message;
                     // If the save isn't one transaction, the table may already have its new name.
                     const old = before ? await readAnew(place.name) : undefined;
                     const now = old?.design ? old : await readAnew(after.name);
