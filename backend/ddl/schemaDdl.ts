@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
-import { hidesExpressions, withoutHidden } from "./hiddenExpressions.ts";
+import { writableParts } from "./hiddenExpressions.ts";
 import { mssqlSchemaDdl } from "./mssqlSchemaDdl.ts";
 import { mysqlSchemaDdl } from "./mysqlSchemaDdl.ts";
 import { oracleSchemaDdl } from "./oracleSchemaDdl.ts";
@@ -39,14 +39,13 @@ function whyNot(engine: EngineId, object: SchemaObject): string | undefined {
 
 /** Returns the DDL of objects of any kind with everything that belongs to them: of a complete database, or of a single object. */
 export function schemaDdl(engine: EngineId, objects: readonly SchemaObject[]): SchemaDdl {
-    const written = objects.filter((object) => whyNot(engine, object) === undefined);
+    const readable = objects.filter((object) => whyNot(engine, object) === undefined);
+    const written = engine === "mssql" ? readable.map(writableParts) : readable;
     const withoutPartitions = engine === "oracle" ? written.filter(({ options }) => "partitioned" in options) : [];
     return {
-        statements: writers[engine](
-            engine === "mssql" ? written.map((object) => (object.kind === "table" ? withoutHidden(object) : object)) : written,
-        ),
+        statements: writers[engine](written),
         missing: [
-            ...(engine === "mssql" && written.some(hidesExpressions)
+            ...(written.some((object, at) => object !== readable[at])
                 ? ["Checks, defaults and formulas of computed columns are left out where the server doesn't show them to your login."]
                 : []),
             ...objects.flatMap((object) => whyNot(engine, object) ?? []),
