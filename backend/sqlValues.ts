@@ -111,6 +111,10 @@ export function valueSql(engine: EngineId, { kind, type = "" }: Pick<ResultColum
         case "spatial":
             return engine === "oracle" && isOracleShape(value) ? value : textInSql(engine, value);
         default:
+            if (engine === "oracle" && kind === "xml" && value !== "") {
+                // Oracle itself only converts short texts.
+                return `XMLTYPE(${textInSql(engine, value)})`;
+            }
             return engine === "mssql"
                 ? mssqlText(kind === "xml" ? withoutEncoding(value) : value)
                 : isNationalText(engine, type, value)

@@ -345,11 +345,9 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             if (/^n?char\b/i.test(type) && !isAssigned && typeof value === "string") {
                 return quotedText("oracle", value);
             }
-            if (
-                typeof value !== "string"
-                || (kind !== "text" && kind !== "json" && kind !== "xml")
-                || isNationalText("oracle", type, value)
-            ) {
+            // Columns of the types XMLTYPE and JSON accept no parameter of more than 4000 bytes.
+            const isPlain = kind === "text" || (kind === "json" && type !== "JSON");
+            if (typeof value !== "string" || !isPlain || isNationalText("oracle", type, value)) {
                 const written = valueSql("oracle", { kind, type }, value);
                 // If a DATE column were compared with a timestamp, its index couldn't be used.
                 return /^date$/i.test(type) ? `CAST(${written} AS DATE)` : written;

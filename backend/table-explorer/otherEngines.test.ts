@@ -246,6 +246,8 @@ test("Oracle gets complete times, and texts that equal a CHAR", () => {
         "timestamp '2027-01-02 10:30:00 Europe/Berlin'",
     );
     expect(oracleSql("CHAR(5)", "text", "a'b")).toBe("'a''b'");
+    expect(oracleSql("XMLTYPE", "xml", "<a/>")).toBe("XMLTYPE('<a/>')");
+    expect([oracleSql("JSON", "json", "{}"), oracleSql("CLOB", "json", "{}")]).toEqual(["'{}'", ":1"]);
     // A parameter would lose letters that the database's own character set doesn't have.
     expect(oracleSql("NVARCHAR2(9)", "text", String.raw`Ł\'`)).toBe(String.raw`UNISTR('\0141\\''')`);
 });
