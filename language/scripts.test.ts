@@ -99,6 +99,23 @@ test.each<[EngineId, string, number]>([
 /** Each marked text, in the order of the script, with its message. */
 test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "SELECT 1;\nSELECT 2 -- the last\n", []],
+    [
+        "oracle",
+        "begin\n  if a = 1\n    x := 2;\n  end if;\n  for i in 1 .. 2\n    p(i);\n  end loop;\nexception\n  when no_data_found\n    raise;\nend;\n/",
+        [
+            ["x", "expected 'THEN'"],
+            ["p", "expected 'LOOP'"],
+            ["raise", "expected 'THEN'"],
+        ],
+    ],
+    [
+        "mysql",
+        "DELIMITER //\nCREATE PROCEDURE p()\nBEGIN\n  IF a = 1 SET @b = 2; END IF;\n  WHILE a < 5 SET @b = 3; END WHILE;\nEND//",
+        [
+            ["SET", "expected 'THEN'"],
+            ["SET", "expected 'DO'"],
+        ],
+    ],
     ["mysql", "SELECT 1;\nSELECT (", [["(", "never closed"]]],
     [
         "mysql",

@@ -4,6 +4,8 @@ import { longestWhole } from "./statementErrors.ts";
 
 const endsAnother = /^(?:CASE|IF|LOOP|REPEAT|WHILE)$/;
 
+const endsCondition = /^(?:DO|LOOP|THEN)$/;
+
 /** Walks through the words outside of all parentheses. */
 class Walk {
     public at = 0;
@@ -48,6 +50,21 @@ class Walk {
         return first && last && !this.isPast && last.start >= first.start ? [{ start: first.start, end: last.end, kind }] : [];
     }
 
+    /**
+     * Returns the condition from the next word to its THEN, LOOP or DO, and moves past that. If a semicolon comes first, that word is missing,
+     * and the part also contains the next statement.
+     */
+    public condition(ends: RegExp, kind: PartKind, open: PartKind): Part[] {
+        const first = this.words[this.at + 1];
+        this.to(ends);
+        const last = this.words[this.at - 1];
+        const found = this.key();
+        this.at += this.isOver || endsCondition.test(found) ? 1 : 0;
+        return first && last && !this.isPast && last.start >= first.start
+            ? [{ start: first.start, end: last.end, kind: found === ";" ? open : kind }]
+            : [];
+    }
+
     /** Whether the last search found nothing. */
     private get isPast(): boolean {
         return this.at > this.words.length;
@@ -84,6 +101,10 @@ const otherDeclaration = /^(?:BEGIN|END|LANGUAGE|PRAGMA|SUBTYPE|TYPE|;|\$.*)$/;
 const isRoutine = /^(?:FUNCTION|PROCEDURE)$/;
 /** The words that may come before a method of an object type. */
 const beforeMethod = /^(?:CONSTRUCTOR|FINAL|INSTANTIABLE|MAP|MEMBER|NOT|ORDER|OVERRIDING|STATIC)$/;
+
+/** The ends of conditions and ranges, and the words that can't be part of them. */
+const upToThen = /^(?:;|BEGIN|DECLARE|FOR|IF|THEN)$/;
+const upToLoop = /^(?:;|BEGIN|DECLARE|FOR|IF|LOOP)$/;
 
 /** Returns the statements of a block, a routine or a package that contain no others, up to their semicolons. */
 export function plSqlStatements(words: readonly Word[]): Part[] {
@@ -134,17 +155,16 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
             walk.at += 1;
         } else if (/^(?:IF|ELSIF|WHEN)$/.test(key)) {
             open.push(...(key === "IF" ? (["statements"] as const) : []));
-            if (key === "WHEN") {
-                walk.past(/^THEN$/);
-            } else {
-                found.push(...walk.between(/^THEN$/, "condition"));
-            }
+            const [condition] = walk.condition(upToThen, "condition", key === "WHEN" ? "openWhen" : "openIf");
+            // The name of an exception isn't a condition.
+            found.push(...(condition && (key !== "WHEN" || condition.kind === "openWhen") ? [condition] : []));
         } else if (/^(?:FOR|WHILE|LOOP)$/.test(key)) {
             open.push("statements");
             if (key === "LOOP") {
                 walk.at += 1;
             } else {
-                found.push(...walk.between(/^LOOP$/, key === "FOR" ? "loop" : "condition"));
+                const isFor = key === "FOR";
+                found.push(...walk.condition(upToLoop, isFor ? "loop" : "condition", isFor ? "openFor" : "openWhile"));
             }
         } else if (key === "CASE") {
             open.push("statements");
@@ -179,9 +199,9 @@ export function mySqlStatements(words: readonly Word[]): Part[] {
     while (!walk.isOver) {
         const key = walk.key();
         if (/^(?:IF|ELSEIF|WHEN)$/.test(key)) {
-            found.push(...walk.between(/^THEN$/, "condition"));
+            found.push(...walk.condition(/^(?:;|THEN)$/, "condition", "openIf"));
         } else if (key === "WHILE") {
-            found.push(...walk.between(/^DO$/, "condition"));
+            found.push(...walk.condition(/^(?:;|DO)$/, "condition", "openWhile"));
         } else if (key === "FOR") {
             walk.past(/^DO$/);
         } else if (key === "CASE") {

@@ -79,6 +79,10 @@ export const partLanguages = {
             condition: { around: ["BEGIN IF ", " THEN NULL; END IF; END;"], standIn: "TRUE" },
             loop: { around: ["BEGIN FOR ", " LOOP NULL; END LOOP; END;"], standIn: "i IN 1 .. 2" },
             declaration: { around: ["DECLARE ", ";\nBEGIN NULL; END;"], standIn: "x NUMBER" },
+            openFor: { around: ["BEGIN FOR ", ";\nEND LOOP; END;"], standIn: "i IN 1 .. 2 LOOP NULL" },
+            openIf: { around: ["BEGIN IF ", ";\nEND IF; END;"], standIn: "TRUE THEN NULL" },
+            openWhen: { around: ["BEGIN CASE WHEN ", ";\nEND CASE; END;"], standIn: "x THEN NULL" },
+            openWhile: { around: ["BEGIN WHILE ", ";\nEND LOOP; END;"], standIn: "TRUE LOOP NULL" },
         },
     },
     mysql: {
@@ -87,6 +91,8 @@ export const partLanguages = {
         forms: {
             statement: { around: inMySqlBlock("", ""), standIn: "DO 1" },
             condition: { around: inMySqlBlock("IF ", " THEN DO 1; END IF"), standIn: "1" },
+            openIf: { around: inMySqlBlock("IF ", "; END IF"), standIn: "1 THEN DO 1" },
+            openWhile: { around: inMySqlBlock("WHILE ", "; END WHILE"), standIn: "1 DO DO 1" },
         },
         spell: spellMySql,
     },

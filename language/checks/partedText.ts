@@ -4,8 +4,11 @@ import { wordsIn, type Span, type Word } from "../reader/index.ts";
 import { Excerpt } from "./excerpt.ts";
 import { openBracket } from "./openParts.ts";
 
-/** The kinds of parts: statements that contain no others, the conditions of IF and WHILE, the ranges of FOR loops, and variables. */
-export type PartKind = "statement" | "condition" | "loop" | "declaration";
+/**
+ * The kinds of parts: statements that contain no others, the conditions of IF and WHILE, the ranges of FOR loops, and variables. The open
+ * ones contain the next statement as well, since their THEN or LOOP is missing.
+ */
+export type PartKind = "statement" | "condition" | "loop" | "declaration" | "openFor" | "openIf" | "openWhen" | "openWhile";
 
 export interface Part extends Span {
     kind: PartKind;
