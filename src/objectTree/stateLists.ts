@@ -127,11 +127,11 @@ export const serverStateLists: Partial<Record<EngineId, readonly StateList[]>> =
             "sessions",
             ["sid", "user", "status", "machine", "program", "seconds", "blockedBy"],
             [
-                // In a cluster, the same number may exist in several instances.
-                `select case when c.instances > 1 then s.inst_id || ':' end || s.sid, s.username, s.status, s.machine, s.program, s.last_call_et,
-                    nvl2(s.blocking_session, case when c.instances > 1 then s.blocking_instance || ':' end || s.blocking_session, null)
+                // As ALTER SYSTEM KILL SESSION expects it. In a cluster, the same number may exist in several instances.
+                `select s.sid || ',' || s.serial# || case when c.instances > 1 then ',@' || s.inst_id end, s.username, s.status, s.machine, s.program, s.last_call_et,
+                    nvl2(s.blocking_session, s.blocking_session || case when c.instances > 1 then ',@' || s.blocking_instance end, null)
                 from gv$session s cross join (select count(*) instances from gv$instance) c where s.type = 'USER' order by s.status, s.inst_id, s.sid`,
-                `select s.sid, s.username, s.status, s.machine, s.program, s.last_call_et, s.blocking_session from v$session s
+                `select s.sid || ',' || s.serial#, s.username, s.status, s.machine, s.program, s.last_call_et, s.blocking_session from v$session s
                 where s.type = 'USER' order by s.status, s.sid`,
             ],
             ({ sid, user, status, machine, program, seconds, blockedBy }) => ({
