@@ -68,7 +68,7 @@ const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }
     const model = resultModel(entry);
     useGrid(model);
     const section = useRef<HTMLElement>(null);
-    // A script may produce thousands of results. Those far from the visible area have no rows and no menu, since each menu listens to all keys.
+    // A script may produce thousands of results. Those far from the visible area have no rows and no buttons.
     const [isNear, setNear] = useState(isAlone);
     useEffect(() => {
         const observer = new IntersectionObserver((seen) => setNear(seen.at(-1)!.isIntersecting), { rootMargin: "400px" });
@@ -85,38 +85,42 @@ const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }
                     {state === "cut off" && ", and there may be more"}
                 </small>
                 <span className="push" />
-                <MapStatus model={model} />
-                <MapButton model={model} />
-                {columns.length > 0 && (
-                    <IconButton
-                        icon="filter"
-                        label="Filter the rows"
-                        pressed={model.showsFilters}
-                        onClick={() => {
-                            model.showsFilters = !model.showsFilters;
-                            model.changed();
-                            // The grid is drawn in the next frame.
-                            requestAnimationFrame(() =>
-                                section.current?.querySelector<HTMLElement>(".grid-filters:not([hidden]) input")?.focus(),
-                            );
-                        }}
-                    />
-                )}
-                {columns.length > 0 && isNear && (
-                    <MenuButton entries={() => exportEntries((write) => write(entry), name)} align="end">
-                        <IconButton
-                            icon="export"
-                            label={isFiltered(model) ? "Export all matching rows" : "Export all rows"}
-                            disabled={state === "arriving"}
-                        />
-                    </MenuButton>
-                )}
-                {enlarge && (
-                    <IconButton
-                        icon={isAlone ? "smaller" : "larger"}
-                        label={isAlone ? "Show all results (F11)" : "Show only this result (F11)"}
-                        onClick={() => enlarge(isAlone ? undefined : id)}
-                    />
+                {isNear && (
+                    <>
+                        <MapStatus model={model} />
+                        <MapButton model={model} />
+                        {columns.length > 0 && (
+                            <IconButton
+                                icon="filter"
+                                label="Filter the rows"
+                                pressed={model.showsFilters}
+                                onClick={() => {
+                                    model.showsFilters = !model.showsFilters;
+                                    model.changed();
+                                    // The grid is drawn in the next frame.
+                                    requestAnimationFrame(() =>
+                                        section.current?.querySelector<HTMLElement>(".grid-filters:not([hidden]) input")?.focus(),
+                                    );
+                                }}
+                            />
+                        )}
+                        {columns.length > 0 && (
+                            <MenuButton entries={() => exportEntries((write) => write(entry), name)} align="end">
+                                <IconButton
+                                    icon="export"
+                                    label={isFiltered(model) ? "Export all matching rows" : "Export all rows"}
+                                    disabled={state === "arriving"}
+                                />
+                            </MenuButton>
+                        )}
+                        {enlarge && (
+                            <IconButton
+                                icon={isAlone ? "smaller" : "larger"}
+                                label={isAlone ? "Show all results (F11)" : "Show only this result (F11)"}
+                                onClick={() => enlarge(isAlone ? undefined : id)}
+                            />
+                        )}
+                    </>
                 )}
             </header>
             {/* The rows of a failed statement may only be missing. An empty grid would say that there are none. */}
