@@ -1,15 +1,14 @@
+import { clipboardText } from "../pieces/clipboardText.ts";
 import { openMenu, type MenuEntries, type MenuItem } from "../pieces/menus.tsx";
-import { tell } from "../pieces/toasts.tsx";
 import { shownKeys } from "../workspace/keys.ts";
 import { monaco, type CodeEditor } from "./monaco.ts";
 
 const rightButton = 2;
 
 async function paste(editor: CodeEditor): Promise<void> {
-    try {
-        editor.trigger("menu", "paste", { text: await navigator.clipboard.readText(), pasteOnNewLine: false, multicursorText: null });
-    } catch {
-        tell(`The browser doesn't let menus read the clipboard. Paste with ${shownKeys("Ctrl+V")}.`, { failed: true });
+    const text = await clipboardText();
+    if (text !== undefined) {
+        editor.trigger("menu", "paste", { text, pasteOnNewLine: false, multicursorText: null });
     }
 }
 

@@ -1,4 +1,5 @@
 import { useEffect, useRef, type ReactNode } from "react";
+import { clipboardText } from "../pieces/clipboardText.ts";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { CellEditor } from "./cellEditor.ts";
 import { listenToComposing } from "./composing.ts";
@@ -34,6 +35,15 @@ function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasView
         model.changed(0, 0);
         root.parentElement!.querySelector<HTMLInputElement>(".grid-find input")?.select();
     };
+    /** Does the same as the keys. */
+    const pasteText = async (): Promise<void> => {
+        const text = await clipboardText();
+        if (text !== undefined) {
+            const clipboardData = new DataTransfer();
+            clipboardData.setData("text/plain", text);
+            root.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+        }
+    };
     return {
         openColumnMenu(place) {
             const { left } = view.box({ row: 0, column: place });
@@ -44,7 +54,7 @@ function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasView
             open(
                 clientX ?? corner().left + left,
                 clientY ?? corner().top + top + ROW_HEIGHT,
-                cellMenu(model, editor, hasViewer ? toggleValue : undefined, search),
+                cellMenu(model, editor, () => void pasteText(), hasViewer ? toggleValue : undefined, search),
             );
         },
         toggleValue: hasViewer ? toggleValue : () => {},

@@ -249,7 +249,8 @@ test("unsaved changes stay with their row when the order changes", async () => {
     // Pasting continues beyond the last row.
     await press("Control+ArrowLeft", "ArrowRight");
     await page.evaluate(() => navigator.clipboard.writeText('x\t1\n""\t\nz\t3'));
-    await press("Control+V");
+    await press("ContextMenu");
+    await page.getByRole("menuitem", { name: "Paste" }).click();
     await expect
         .poll(async () => (await waiting()).slice(3))
         .toEqual([

@@ -97,7 +97,13 @@ function rowsChosen({ selection, rowCount }: GridModel): string {
 }
 
 /** The menu of the selected cells. */
-export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() => void) | undefined, search: () => void): MenuEntries {
+export function cellMenu(
+    model: GridModel,
+    editor: CellEditor,
+    paste: () => void,
+    showValue: (() => void) | undefined,
+    search: () => void,
+): MenuEntries {
     const { selection, columns, source, changes } = model;
     const { row, column: place } = selection.active;
     const chosen = rowsChosen(model);
@@ -111,6 +117,7 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() =>
         ...model.ownEntries(),
         { label: isOne ? "Copy" : `Copy ${chosen}`, icon: "copy", keys: shownKeys("Ctrl+C"), run: () => void copySelection(model, false) },
         { label: "Copy with column names", keys: shownKeys("Ctrl+Shift+C"), run: () => void copySelection(model, true) },
+        source.key && { label: "Paste", keys: shownKeys("Ctrl+V"), run: paste },
         shape && !shape.isBroken && { label: "Copy the shape as WKT", icon: "copy", run: () => void copyShape(model) },
         null,
         showValue && { label: "Show the whole value", icon: "value", keys: shownKeys("Alt+Enter"), run: showValue },
