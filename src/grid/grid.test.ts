@@ -162,7 +162,9 @@ test("sorting, filtering and finding work with the keyboard alone", async () => 
     await page.getByRole("menuitem", { name: "Filter…" }).press("Enter");
     await page.locator('[aria-label="Filter total"]:focus').waitFor();
     await page.keyboard.type(">= 500000");
-    await press("Enter", "Escape");
+    await press("Enter");
+    await page.keyboard.type(" given up");
+    await press("Escape");
     await expect.poll(() => page.locator(".grid").getAttribute("aria-rowcount")).toBe("999");
     await press("Control+ArrowDown");
     await expect.poll(activeText).toBe("502051.19");

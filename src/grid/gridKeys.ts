@@ -112,7 +112,7 @@ function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: Ce
     }
 }
 
-/** A filter is applied on Enter or when its field loses the focus. */
+/** A filter is applied on Enter or when its field loses the focus. Escape gives up what has been typed. */
 function listenToFilters({ root }: GridView, model: GridModel): void {
     root.addEventListener("change", ({ target }) => {
         if (target instanceof HTMLInputElement && target.dataset["column"] !== undefined) {
@@ -120,9 +120,13 @@ function listenToFilters({ root }: GridView, model: GridModel): void {
         }
     });
     root.addEventListener("keydown", (event) => {
-        if (event.target instanceof HTMLInputElement && (event.key === "Escape" || event.key === "ArrowDown")) {
+        const { target, key } = event;
+        if (target instanceof HTMLInputElement && (key === "Escape" || key === "ArrowDown")) {
             event.preventDefault();
             event.stopPropagation();
+            if (key === "Escape") {
+                target.value = model.wanted.filters.get(Number(target.dataset["column"])) ?? "";
+            }
             root.focus();
         }
     });
