@@ -56,7 +56,7 @@ export const belongsTo = (object: SchemaObject, table: Pick<SchemaObject, "schem
     && object.schema === table.schema
     && object.signature === table.name;
 
-function movedColumns(from: Table, to: TableDesign): string[] {
+function movedColumns(engine: EngineId, from: Table, to: TableDesign): string[] {
     const kept = new Map(to.columns.map((column) => [column.was, column]));
     const moved = from.columns.filter((column) => {
         const wanted = kept.get(column.name);
@@ -64,6 +64,8 @@ function movedColumns(from: Table, to: TableDesign): string[] {
             !wanted
             || wanted.type !== column.type
             || wanted.options.collate !== column.options.collate
+            // SQL Server refuses this, too, while a view is bound to the column.
+            || (engine === "mssql" && wanted.nullable !== column.nullable)
             || (wanted.value.from === "expression") !== (column.value.from === "expression")
         );
     });
@@ -106,7 +108,7 @@ export function changeScope(
     for (const { key, from, to } of both) {
         if (isTable(from) && isTable(to)) {
             const design = tableTowards(engine, from, to, sameness);
-            altered.set(key, { from, to: design, moved: movedColumns(from, design) });
+            altered.set(key, { from, to: design, moved: movedColumns(engine, from, design) });
         }
     }
     const columnAfter = (table: Table, column: string): Column | undefined =>
