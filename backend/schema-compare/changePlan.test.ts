@@ -175,6 +175,13 @@ const gross: Routine = {
     needs: [objectKey(rate(""))],
     definition: "CREATE FUNCTION dbo.Gross() RETURNS money WITH SCHEMABINDING AS BEGIN RETURN dbo.Rate() END",
 };
+const ids: SchemaObject = {
+    ...describe("view", "dbo", "Ids"),
+    columns: [],
+    indexes: [],
+    needs: [objectKey(salesOf())],
+    definition: "CREATE VIEW dbo.Ids WITH SCHEMABINDING AS SELECT Id FROM dbo.Sales",
+};
 const save = procedure("Store", "CREATE PROCEDURE dbo.Store @ids dbo.Ids READONLY AS RETURN", [objectKey(idsType("int"))]);
 
 test.each<[string, SchemaObject[], SchemaObject[], string[]]>([
@@ -206,6 +213,12 @@ test.each<[string, SchemaObject[], SchemaObject[], string[]]>([
         [rate("0.19"), gross],
         [rate("0.2"), gross],
         ["DROP FUNCTION dbo.Gross\nGO", `${rate("0.2").definition.replace("CREATE", "ALTER")}\nGO`, `${gross.definition}\nGO`],
+    ],
+    [
+        "a column begins to need a value although a view is bound to it",
+        [salesOf(column("Id", "int")), ids],
+        [salesOf({ ...column("Id", "int"), nullable: false }), ids],
+        ["DROP VIEW dbo.Ids\nGO", "ALTER TABLE dbo.Sales ALTER COLUMN Id int NOT NULL\nGO", `${ids.definition}\nGO`],
     ],
     [
         "a function that fills a table becomes one that is a query",
