@@ -11,6 +11,7 @@ const usedByHidden = "a virtual column or extended statistics use the column. DB
 const plainWords: Partial<Record<string, string>> = {
     "ORA-01461": "a text is too long for its column",
     "ORA-04068": "a package was changed after this session had used it, so its variables are lost. Run the statement again",
+    "ORA-30006": "another session has changed the same rows and not committed yet, perhaps one of your scripts",
     "ORA-54031": usedByHidden,
     "ORA-54032": usedByHidden,
     "ORA-54033": usedByHidden,

@@ -69,6 +69,9 @@ function comparableInMssql(name: string, column: ValueColumn): StandIn | undefin
  */
 const oracleOrder = "ALTER SESSION SET NLS_COMP = BINARY NLS_SORT = BINARY";
 
+/** In seconds. */
+const longestLock = 10;
+
 /** A longer text might not fit into a VARCHAR2. */
 const mostOracleLetters = 1000;
 
@@ -373,6 +376,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         like: (text, pattern) => `UPPER(${text}) LIKE UPPER(${pattern}) ESCAPE '!'`,
         commit: "COMMIT",
         rollback: "ROLLBACK",
-        locked: (query) => `${clauses(query)} FOR UPDATE`,
+        // Changes of scripts stay open until someone commits them, so the rows may be locked for hours.
+        locked: (query) => `${clauses(query)} FOR UPDATE WAIT ${longestLock}`,
     },
 };
