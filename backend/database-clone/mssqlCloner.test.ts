@@ -18,7 +18,10 @@ function answer(rows: readonly (readonly (string | null)[])[], width = Math.max(
 }
 const done = say.done({ last: true });
 
-test("a SQL Server database is copied with its structure, exact rows, keys and counters, and differences are reported", async () => {
+const refused = (text: string): Buffer => Buffer.concat([say.message(208, 16, text), say.done({ failed: true, last: true })]);
+
+/** Clones a database on a server that refuses some statements. */
+async function cloneUnless(refuse: (batch: string) => Buffer | undefined) {
     const statements: string[] = [];
     const questions = Object.values({ ...mssqlQueries, ...mssqlBulkTableQueries });
     const catalog = new Map(
@@ -35,8 +38,9 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
             return known;
         }
         statements.push(batch);
-        if (batch.startsWith("CREATE VIEW")) {
-            return Buffer.concat([say.message(208, 16, "Invalid object name 'gone'."), say.done({ failed: true, last: true })]);
+        const refusal = refuse(batch);
+        if (refusal) {
+            return refusal;
         }
         if (batch.includes("snapshot_isolation_state")) {
             return answer([["1", "1", "100"]]);
@@ -79,13 +83,30 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
         new AbortController().signal,
     );
     server.end();
+    return { outcome, statements, checked: parts.flatMap((part) => (part.is === "checked" ? part : [])) };
+}
 
+test("tables of SQL Server that can't be created are reported, and all others are copied", async () => {
+    const { outcome, checked } = await cloneUnless((batch) =>
+        batch.startsWith("CREATE TABLE sales.Orders") ? refused("Cannot find data type json.") : undefined,
+    );
+    expect(outcome.notes.join("\n")).toContain("Cannot find data type json: CREATE TABLE sales.Orders");
+    expect(checked.map(({ table, check }) => [table.name, check.rows, check.difference])).toEqual([
+        ["Customers", 2, "Same number of rows, but different values"],
+        ["Orders", 0, "Its rows couldn't be copied: Cannot find data type json."],
+    ]);
+});
+
+test("a SQL Server database is copied with its structure, exact rows, keys and counters, and differences are reported", async () => {
+    const { outcome, statements, checked } = await cloneUnless((batch) =>
+        batch.startsWith("CREATE VIEW") ? refused("Invalid object name 'gone'.") : undefined,
+    );
     expect(outcome.notes).toEqual([
         "The copy has a single file group, and its tables aren't partitioned.",
         "Invalid object name 'gone': CREATE VIEW sales.Totals AS SELECT 1 AS Total",
         "The function dbo.Tax is left out: it is encrypted or isn't written in SQL, or your login isn't allowed to read its text.",
     ]);
-    expect(parts.filter((part) => part.is === "checked")).toEqual([
+    expect(checked).toEqual([
         {
             is: "checked",
             table: { schema: "dbo", name: "Customers" },

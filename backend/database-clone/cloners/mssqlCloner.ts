@@ -55,8 +55,10 @@ const literal = ({ kind, type }: ResultColumn, value: string | Uint8Array | null
 /** In UTF-16 units. Notes show this much of a refused statement. */
 const longestTold = 120;
 
-/** Rows can't be copied without these. Views and routines may have been broken for years in the original, too. */
-const isNeeded = (statement: string): boolean => /^(?:CREATE|ALTER) (?:TABLE|TYPE|SCHEMA|SEQUENCE) /.test(statement);
+/** The server's error number. */
+const noSuchObject = "208";
+
+const createsTable = (statement: string): boolean => statement.startsWith("CREATE TABLE ");
 
 const isSetting = (statement: string): boolean => /^SET \w+ (?:ON|OFF)$/.test(statement);
 
@@ -110,6 +112,11 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     const broken = new Map<string, string>();
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
+    /** Why the copy doesn't have this table: an older server may not have one of its types, for example. */
+    const whyMissing = (table: SchemaObject): string | undefined =>
+        [...broken].find(([statement]) => statement.startsWith(`CREATE TABLE ${path(table)} (`))?.[1];
+    /** Whether the copy has a table. */
+    let hasTable = false;
     /** Tables that have received rows. */
     const filled = new Set<string>();
     /** What is still missing in the copy, as sentences. */
@@ -134,7 +141,7 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
             .ask({ text: sequences("last_used_value IS NOT NULL") })
             .catch(() => original.ask({ text: sequences("1 = 1") }));
         const counted = (await original.ask({ text: identities })) as [string, string, string, string][];
-        const known = new Set(schema.objects.map(path));
+        const known = new Set(schema.objects.filter((object) => whyMissing(object) === undefined).map(path));
         return tryEach(
             [
                 ...(used as [string, string, string][]).map(
@@ -192,18 +199,24 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
                     if (failure) {
                         failed.push(texts);
                         broken.set(own, failure.message);
-                        needed ??= isNeeded(own) ? failure : undefined;
+                        needed ??= createsTable(own) ? failure : undefined;
                     } else {
                         broken.delete(own);
+                        hasTable ||= createsTable(own);
                     }
                 }
-                if (needed && failed.length === before) {
+                // Everything else can still be copied. If all tables are refused, the login or the server has a problem.
+                if (needed && !hasTable && failed.length === before) {
                     throw needed;
                 }
                 waiting = failed;
             }
         },
         async copyRows(table, told) {
+            const missing = whyMissing(table);
+            if (missing !== undefined) {
+                throw new StatementError({ severity: "error", text: missing, code: noSuchObject });
+            }
             const hasIdentity = table.columns.some(({ value }) => value.from === "identity");
             const period = periodOf(table);
             let source: RowSource | undefined;
@@ -295,6 +308,10 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
         },
         grant: () => Promise.resolve([]),
         async check(table: Table, withRows) {
+            const missing = whyMissing(table);
+            if (missing !== undefined) {
+                return { rows: 0, difference: `It couldn't be created: ${missing}` };
+            }
             const sums = table.columns
                 .filter((column) => !isOwn(column))
                 .map(({ name, type }) => (unsummed.test(type) ? `DATALENGTH(${nameInSql("mssql", name)})` : nameInSql("mssql", name)));
