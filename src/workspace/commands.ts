@@ -269,8 +269,8 @@ function runCommandOf(event: KeyboardEvent): void {
     if (goesOnInEditor(event)) {
         return;
     }
-    // An open dialog or menu gets all keys.
-    if ((event.target as Element).closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
+    // An open dialog or menu gets all keys. A dialog can lose the focus, for example when its button is disabled.
+    if (document.querySelector(".overlay") || (event.target as Element).closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
         if (isKeyOfBrowser(keysOf(event))) {
             event.preventDefault();
         }

@@ -183,8 +183,12 @@ export function focusContent(): void {
  * again.
  */
 function returnKeys(event: MouseEvent): void {
-    const button = (event.target as Element).closest('.bar[data-region="bar"] button');
-    if (button) {
+    const target = event.target as Element;
+    const button = target.closest('.bar[data-region="bar"] button');
+    // A click beside a dialog doesn't take the focus from it.
+    if (target.matches(".overlay")) {
+        event.preventDefault();
+    } else if (button) {
         event.preventDefault();
         // An opening menu takes the focus itself.
         if (!button.hasAttribute("aria-haspopup")) {

@@ -52,6 +52,9 @@ test("a script can be run with the keyboard alone, and its rows, counts and erro
     await keyboard.press("Control+W");
     await window.page.getByRole("alertdialog").getByText("Its transaction on Shop is open: 1 changed row.").waitFor();
     await window.page.getByRole("alertdialog").locator(":focus").waitFor();
+    // Even after a click beside the question, no key reaches what is behind it.
+    await window.page.mouse.click(5, 5);
+    await keyboard.press("Control+T");
     await keyboard.press("Escape");
     await window.page.getByRole("button", { name: "Roll back" }).click();
     await expect.poll(() => window.page.getByRole("button", { name: "Commit" }).count()).toBe(0);
