@@ -368,6 +368,19 @@ export class ColumnFacts {
         return true;
     }
 
+    private get numbers(): number {
+        return this.integers + this.eitherSign + this.point.own + this.comma.own;
+    }
+
+    private get areCodes(): boolean {
+        return this.hasCodes || (this.phones > 0 && this.phones === this.numbers) || this.hasVersions;
+    }
+
+    /** Whether most of its values are numbers, even if one of them is so odd that the column must be a text. */
+    get hasNumbers(): boolean {
+        return this.numbers * 2 > this.values && !this.areCodes;
+    }
+
     /** Whether there are numbers such as 1.9 and 1.10. These are versions or chapters, unless there is also one such as 1.05. */
     private get hasVersions(): boolean {
         const fractions = [...this.versions].map((version) => version.split(/\D/)[1] ?? "");
@@ -393,7 +406,7 @@ export class ColumnFacts {
         // A single price with a fraction makes all of them decimal, just as one time of day makes all dates timestamps. An exponent is more
         // often a damaged number.
         const hasFraction = this.eitherSign + sign.own > 0 && this.exponents === 0;
-        const areCodes = this.hasCodes || this.phones === values || this.hasVersions;
+        const { areCodes } = this;
         if (isAll(this.integers) && !hasFraction && !areCodes) {
             return this.integerType(this.integerDigits);
         }

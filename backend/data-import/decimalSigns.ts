@@ -12,12 +12,12 @@ export interface DecimalSigns {
  * read like the others, unless these don't settle it. `delimiter` is that of a text file, and `known` the user's answer.
  */
 export function decimalSigns(columns: readonly ColumnFacts[], delimiter: string | undefined, known: boolean | undefined): DecimalSigns {
-    // Columns of texts may have some numbers, too.
-    const numbers = columns.filter((column) => !column.isText);
+    const numbers = columns.filter(({ hasNumbers }) => hasNumbers);
     const fractions = new Set<string>(numbers.flatMap(({ decimalSign }) => decimalSign ?? []));
     const groups = new Set(numbers.flatMap(({ groupings }) => groupings));
     // With commas between the values, "1,2" is a list unless most numbers have a decimal comma.
-    const hasLists = delimiter === "," && numbers.reduce((sum, { comma, point }) => sum + comma.own - point.own, 0) <= 0;
+    const hasLists =
+        delimiter === "," && numbers.filter(({ isText }) => !isText).reduce((sum, { comma, point }) => sum + comma.own - point.own, 0) <= 0;
     if (hasLists) {
         fractions.delete(",");
     }
@@ -27,16 +27,19 @@ export function decimalSigns(columns: readonly ColumnFacts[], delimiter: string 
     /** Whether the sign in numbers such as "1.234" is between thousands; undefined if the file doesn't show it. */
     function isBetweenThousands(sign: string): boolean | undefined {
         const isFraction = fractions.has(sign);
-        const isGroup = groups.has(sign);
-        // With semicolons between the values, decimal commas are usual, even if codes or coordinates have a point.
-        const isUsual = sign === "," && delimiter === ";";
-        if (fractions.size > 1 || (isFraction && isGroup)) {
-            return isUsual && !isGroup ? false : undefined;
+        if (groups.has(sign)) {
+            return isFraction ? undefined : true;
         }
-        if (isFraction || isGroup) {
-            return isGroup;
+        if (isFraction) {
+            // With semicolons between the values, decimal commas are usual, even if codes or coordinates have a point.
+            const isSure = sign === "," ? delimiter === ";" || (delimiter !== "," && fractions.size === 1) : fractions.size === 1;
+            return isSure ? false : undefined;
         }
-        return fractions.size > 0 && groups.size === 0 && !isUsual ? true : delimiter === "," ? sign === "," : undefined;
+        if (delimiter === "," && (fractions.size === 0 || groups.size > 0)) {
+            return sign === ",";
+        }
+        // If no number is long enough for groups, this may be the only column that has them.
+        return fractions.size > 0 && groups.size === 0 && !(sign === "," && delimiter === ";") ? true : undefined;
     }
 
     return {
