@@ -101,6 +101,7 @@ export const perTableWithTargets = tableQueries(
 export const mssqlWithSystemSchemas = (text: string): string =>
     text
         .replaceAll(/\bsys\.(objects|columns|sql_modules|parameters)\b/g, "sys.all_$1")
+        .replace("o.schema_id <> 4 AND ", "")
         .replaceAll("o.is_ms_shipped = 0", "(o.is_ms_shipped = 0 OR SCHEMA_NAME(o.schema_id) IN (N'sys', N'INFORMATION_SCHEMA'))");
 
 export const mssqlQueries = {
@@ -119,11 +120,11 @@ export const mssqlQueries = {
         `SELECT s.schema_id, s.name FROM sys.schemas AS s
         WHERE s.schema_id < 16384 AND s.name NOT IN ('sys', 'INFORMATION_SCHEMA', 'guest') ORDER BY s.name`,
     ),
-    /** All named objects, which is enough to show the tree. */
+    /** All named objects, which is enough to show the tree. In Azure, the schema of the system (4) has a view that doesn't count as shipped. */
     names: catalogQuery(
         "id schema name kind parent",
         `SELECT o.object_id, s.name, o.name, RTRIM(o.type), o.parent_object_id FROM sys.objects AS o JOIN sys.schemas AS s ON s.schema_id = o.schema_id
-        WHERE o.is_ms_shipped = 0 AND o.type IN ('U', 'V', 'P', 'PC', 'FN', 'IF', 'TF', 'FS', 'FT', 'AF', 'SN', 'SO', 'SQ', 'TR', 'TA', 'ET')
+        WHERE o.schema_id <> 4 AND o.is_ms_shipped = 0 AND o.type IN ('U', 'V', 'P', 'PC', 'FN', 'IF', 'TF', 'FS', 'FT', 'AF', 'SN', 'SO', 'SQ', 'TR', 'TA', 'ET')
         ORDER BY s.name, o.name`,
     ),
     /** Definitions stored by the server, with the settings that were active when they were created. */
