@@ -42,11 +42,11 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
     for (const [table, isView] of readable.map((row) => row.map(String)) as [string, string][]) {
         // A full-text index looks for its table only when it reads a row.
         const [kind, rows] = isView === "1" ? ["view", 0] : ["virtual table", 1];
-        await tryOut({ text: `SELECT * FROM ${name(table)} LIMIT ${rows}` }, (why) => `The ${kind} ${table} no longer works: ${why}.`);
+        await tryOut({ text: `SELECT * FROM ${name(table)} LIMIT ${rows}` }, (why) => `The ${kind} ${table} would stop working: ${why}.`);
     }
     const triggered = await ask({ text: "SELECT DISTINCT tbl_name FROM sqlite_schema WHERE type = 'trigger'" });
     for (const table of triggered.map(([table]) => String(table))) {
-        const isBroken = (why: string): string => `A trigger of ${table} no longer works: ${why}.`;
+        const isBroken = (why: string): string => `A trigger of ${table} would stop working: ${why}.`;
         // Some triggers only run when certain columns are updated.
         const columns = `SELECT group_concat(printf('"%w" = "%w"', name, name)) FROM pragma_table_info(?)`;
         const [[sets] = []] = await tryOut({ text: columns, parameters: [table] }, isBroken);
@@ -62,7 +62,7 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
     for (const table of referring.map(([table]) => String(table))) {
         const rows = await tryOut(
             { text: "SELECT parent, COUNT(*) FROM pragma_foreign_key_check(?) GROUP BY 1", parameters: [table] },
-            (why) => `A foreign key of ${table} no longer works: ${why}.`,
+            (why) => `A foreign key of ${table} would stop working: ${why}.`,
         );
         for (const [parent, count] of rows) {
             orphans.set(`of ${table} refer to a missing row of ${String(parent)}`, Number(count));

@@ -26,7 +26,10 @@ function definitionsOf(text: string): { definitions: Definition[]; others: strin
     for (const token of allTokens(text)) {
         const own = definitions.at(isBehindComma ? -2 : -1);
         if (/^(?:--|\/\*)/.test(token.text)) {
-            (depth > 0 && own ? own.comments : others).push(token.text);
+            // Expressions keep their comments.
+            if (depth < 2) {
+                (depth > 0 && own ? own.comments : others).push(token.text);
+            }
         } else if (!isCode(token)) {
             isBehindComma &&= !token.text.includes("\n");
         } else {

@@ -253,6 +253,9 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         ...(fails && { fails }),
         costs: "All rows are rewritten, and nobody can change the database in the meantime.",
     };
+    // Otherwise rows of other tables that refer to this one could be deleted with the old table. A save has already done this, but the
+    // statements may also be run as a script.
+    step("PRAGMA foreign_keys = OFF");
     // Views and other tables' triggers that refer to the table must keep its name.
     step("PRAGMA legacy_alter_table = ON");
     step(`ALTER TABLE ${name(after.name)} RENAME TO ${name(between)}`);

@@ -558,10 +558,10 @@ create trigger named instead of insert on names begin insert into parents (t, n)
         const { design } = await read();
         const [id, t, old, n] = design!.columns as [DesignColumn, DesignColumn, DesignColumn, DesignColumn];
         const cases: [Partial<TableDesign>, string][] = [
-            [{ indexes: [] }, 'A foreign key of children no longer works: foreign key mismatch - "children" referencing "parents".'],
-            [{ columns: [id, { ...t, name: "title" }, old, n] }, "The virtual table search no longer works: no such column: T.t."],
-            [{ columns: [id, t, { ...n, type: "TEXT" }] }, "A trigger of children no longer works: no such column: old."],
-            [{ columns: [id, t, { ...old, type: "ANY" }] }, "A trigger of names no longer works: table parents has no column named n."],
+            [{ indexes: [] }, 'A foreign key of children would stop working: foreign key mismatch - "children" referencing "parents".'],
+            [{ columns: [id, { ...t, name: "title" }, old, n] }, "The virtual table search would stop working: no such column: T.t."],
+            [{ columns: [id, t, { ...n, type: "TEXT" }] }, "A trigger of children would stop working: no such column: old."],
+            [{ columns: [id, t, { ...old, type: "ANY" }] }, "A trigger of names would stop working: table parents has no column named n."],
         ];
         for (const [change, why] of cases) {
             expect(await save(design, { ...design!, ...change })).toMatchObject({ is: "refused", why, read: { design } });
