@@ -7,11 +7,13 @@ import { placeAt, placeOfLine, startOfLine } from "./places.ts";
 const programDoesNotCompile = "ORA-06550";
 /** Extended statistics are hidden columns, which the server calls virtual ones. */
 const usedByHidden = "a virtual column or extended statistics use the column. DBMS_STATS.DROP_EXTENDED_STATS removes the statistics";
+const openElsewhere = "another session has changes there that aren't committed yet, perhaps one of your scripts";
 /** Errors whose own words don't help. */
 const plainWords: Partial<Record<string, string>> = {
+    "ORA-00054": openElsewhere,
     "ORA-01461": "a text is too long for its column",
     "ORA-04068": "a package was changed after this session had used it, so its variables are lost. Run the statement again",
-    "ORA-30006": "another session has changed the same rows and not committed yet, perhaps one of your scripts",
+    "ORA-30006": openElsewhere,
     "ORA-54031": usedByHidden,
     "ORA-54032": usedByHidden,
     "ORA-54033": usedByHidden,

@@ -82,8 +82,10 @@ export class OwnedSession {
     private explaining: Explaining | undefined;
     /** Whether the current statement waits for a silent server, which hasn't received it. */
     private isUnsent = false;
-    /** Whether a script has changed the structure of the database and `restructured` has not been called yet. */
+    /** Whether the open transaction may have changed the structure of the database. Other sessions can't see that until it ends. */
     private isRestructured = false;
+    /** Whether they can see a change that `restructured` has not been called for yet. */
+    private isVisible = false;
 
     public constructor(
         surroundings: SessionSurroundings,
@@ -105,6 +107,7 @@ export class OwnedSession {
         void this.leave();
         // An open transaction is rolled back with the old session, and its changes to the structure with it.
         this.isRestructured = false;
+        this.isVisible = false;
         // The results of the last run stay until the next one.
         const { run } = this.state;
         this.state = { connection, ...(database && { database }), phase: "opening", transaction: "none", ...(run && { run }) };
@@ -323,10 +326,18 @@ export class OwnedSession {
         this.surroundings.changed(0, true);
     }
 
-    /** Reports a changed structure once the transaction has ended: until then other sessions can't see the change. */
-    private tellStructure(): void {
+    /** Some servers end the transaction with each change of the structure, so a later statement may have begun another one. */
+    private noticeStructure(): void {
         if (this.isRestructured && this.state.transaction === "none") {
             this.isRestructured = false;
+            this.isVisible = true;
+        }
+    }
+
+    private tellStructure(): void {
+        this.noticeStructure();
+        if (this.isVisible) {
+            this.isVisible = false;
             this.surroundings.restructured(this.state.connection!, this.state.database);
         }
     }
@@ -337,8 +348,9 @@ export class OwnedSession {
                 this.isUnsent = !report.isOver;
                 break;
             case "statement":
-                this.isRestructured ||= report.changesStructure;
                 this.stand(report.standing);
+                this.noticeStructure();
+                this.isRestructured ||= report.changesStructure;
                 this.change({ run: { ...this.state.run!, statement: this.running!.joinedAt + report.index } });
                 this.surroundings.changed(this.entries.length, false);
                 break;

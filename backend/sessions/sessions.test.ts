@@ -69,6 +69,8 @@ test("a changed structure is reported once other sessions can see it", async () 
     expect(restructured).toEqual([]);
     await run("tab", "commit");
     expect(restructured).toEqual(["shop"]);
+    await run("tab", "drop table basket", "begin", "delete from product");
+    expect(restructured).toEqual(["shop", "shop"]);
 });
 
 test("a script that recreates a table doesn't delete the rows that refer to it", async () => {
