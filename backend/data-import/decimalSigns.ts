@@ -48,12 +48,16 @@ export function decimalSigns(columns: readonly ColumnFacts[], delimiter: string 
             if (decimalSign !== undefined && !(hasLists && decimalSign === ",")) {
                 return { decimalComma: decimalSign === ",", isOpen: false };
             }
-            const sign = openNumber?.includes(",") ? "," : ".";
-            const isSettled = openNumber === undefined || delimiter === undefined || known !== undefined;
-            const isThousands = isSettled ? undefined : isBetweenThousands(sign);
-            return isThousands === undefined
-                ? { decimalComma, isOpen: !isSettled }
-                : { decimalComma: isThousands === (sign === "."), isOpen: false };
+            if (openNumber === undefined || delimiter === undefined) {
+                return { decimalComma, isOpen: false };
+            }
+            const sign = openNumber.includes(",") ? "," : ".";
+            const isThousands = isBetweenThousands(sign);
+            // The answer was about another column if this one's sign is a decimal one elsewhere.
+            if (isThousands === undefined || (known !== undefined && !(isThousands === false && fractions.has(sign)))) {
+                return { decimalComma, isOpen: known === undefined };
+            }
+            return { decimalComma: isThousands === (sign === "."), isOpen: false };
         },
     };
 }
