@@ -77,7 +77,16 @@ const Result = memo(function Result({ entry, isAlone, name, enlarge, ...places }
     }, []);
     return (
         <section className="result" data-alone={isAlone || undefined} aria-label={`Result with ${counted(rows)}`} ref={section}>
-            <header className="result-head">
+            <header
+                className="result-head"
+                onMouseDown={(event) => {
+                    // A click here leaves the keyboard in the rows, or moves it there. An opening menu takes the focus itself.
+                    event.preventDefault();
+                    if (!(event.target as Element).closest("[aria-haspopup]")) {
+                        section.current!.querySelector<HTMLElement>(".grid")?.focus({ preventScroll: true });
+                    }
+                }}
+            >
                 <Place statement={statement} {...places} />
                 <h3>{isFiltered(model) ? `${model.rowCount.toLocaleString("en")} of ${counted(rows)}` : counted(rows)}</h3>
                 <small>

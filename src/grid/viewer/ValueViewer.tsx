@@ -64,7 +64,13 @@ export function ValueViewer({ model, close }: { model: GridModel; close: () => v
     const forms = useMemo(() => (value ? formsOf(value, kind) : []), [value, kind]);
     const form = forms.find((form) => form === wanted) ?? forms[0];
     return (
-        <section className="value-viewer" aria-label={`Value of ${name}`} data-region="panel">
+        <section
+            className="value-viewer"
+            aria-label={`Value of ${name}`}
+            data-region="panel"
+            // The text first uses Escape for itself, for example to close its search.
+            onKeyDown={({ key, altKey }) => (key === "Escape" || (altKey && key === "Enter")) && close()}
+        >
             <header className="panel-head">
                 <h2>{name}</h2>
                 <small>

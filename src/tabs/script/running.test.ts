@@ -97,7 +97,7 @@ test("hundreds of results take no longer each than a few", async () => {
     expect(many).toBeLessThan(8 * few);
 });
 
-test("the rows get the focus, and keep it when a result is maximized and restored", async () => {
+test("the rows get the focus, and keep it when a result is maximized and restored, or a value is closed", async () => {
     const { keyboard } = window.page;
     const grids = window.page.getByRole("grid");
     await keyboard.insertText("select 1;select name from product;");
@@ -111,6 +111,15 @@ test("the rows get the focus, and keep it when a result is maximized and restore
     await window.page.locator(".code-editor").click();
     await keyboard.press("F6");
     await expect.poll(() => grids.first().evaluate((grid) => grid === document.activeElement)).toBe(true);
+
+    // Keys pressed in a value don't change the script.
+    await cell("Cup").click();
+    await keyboard.press("Alt+Enter");
+    await window.page.locator(".value-viewer .view-line", { hasText: "Cup" }).click();
+    await keyboard.press("Control+Shift+K");
+    await keyboard.press("Escape");
+    await expect.poll(() => grids.last().evaluate((grid) => grid === document.activeElement)).toBe(true);
+    await expect.poll(() => window.page.locator(".script-host .view-line").textContent()).toContain("product;");
 });
 
 test("typing goes on in the script after a click on its buttons, and after running it again from its result", async () => {

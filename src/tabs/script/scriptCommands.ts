@@ -20,11 +20,14 @@ export function offerEditing(loaded: Editing): void {
 /** The script at the moment of the key press, even if the command's own code still has to be loaded. */
 export const scriptNow: Editing["scriptNow"] = (id) => editing?.scriptNow(id);
 
-/** One of the editor's own actions. Outside a text, its keys are free for other commands. */
+/** Not the text of a value next to the results. */
+const inScript = ".script-host";
+
+/** One of the editor's own actions. Outside the script, its keys are free for other commands. */
 const inText = (label: string, action: string, ...keys: string[]): ScriptCommand => ({
     label,
     keys,
-    keysIn: ".code-editor",
+    keysIn: inScript,
     repeats: true,
     run: (id) => editing?.act(id, action),
 });
@@ -50,7 +53,7 @@ export const scriptCommands = {
     redoEdit: inText("Redo the last undone change in the script", "redo"),
     find: inText("Find in the script", "actions.find", "Ctrl+F"),
     replace: inText("Replace in the script", "editor.action.startFindReplaceAction", "Ctrl+H"),
-    goToLine: { label: "Go to a line", keys: ["Ctrl+G"], keysIn: ".code-editor", run: (id) => void editing?.goToLine(id) },
+    goToLine: { label: "Go to a line", keys: ["Ctrl+G"], keysIn: inScript, run: (id) => void editing?.goToLine(id) },
     nextError: { label: "Go to the next error", keys: ["F8"], run: (id) => editing?.goToError(id, 1) },
     previousError: {
         label: "Go to the previous error",
