@@ -305,7 +305,7 @@ test.runIf(mariadb && !onMysql)("the times at which rows of a versioned table ch
     expect(described).toMatchObject([{ columns: [{ name: "id" }, { name: "word" }], key: ["id"] }]);
 });
 
-test("what SQL Server notes about changes isn't compared", async () => {
+test("what SQL Server notes about changes isn't compared, and masks are recognised", async () => {
     const column: Omit<Column, "name" | "type"> = { nullable: false, value: { from: "nothing" }, comment: "", options: {} };
     const columns = [
         { ...column, name: "id", type: "int" },
@@ -317,6 +317,14 @@ test("what SQL Server notes about changes isn't compared", async () => {
     const known = [table, { ...table, name: "marked", options: { "system_versioning history_table": "dbo.old" } }];
     const described = await describeRows({} as BackendSession, "mssql", known, known, call.signal);
     expect(described).toMatchObject([{ isPartition: true }, { columns: [{ name: "id" }] }]);
+    // Otherwise they would replace the real values of the other side.
+    const masked = {
+        ...table,
+        columns: [...columns.slice(0, 1), { ...column, name: "mail", type: "text", options: { "masked with": "email()" } }],
+    };
+    const session = { rows: () => Promise.resolve([["mail"]]) } as Partial<BackendSession> as BackendSession;
+    const [source] = await describeRows(session, "mssql", [masked], [masked], call.signal);
+    expect(source).toMatchObject({ columns: [{ isMasked: false }, { name: "mail", isMasked: true }] });
 });
 
 test("bytes in a text column stay bytes", async () => {

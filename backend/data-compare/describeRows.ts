@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { pathInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { historyColumns } from "../metaInfo/mysqlHistory.ts";
 import { isComputed, objectKey, type Table } from "../metaInfo/schemaModel.ts";
@@ -20,10 +21,19 @@ function changeMarks(engine: EngineId, table: Table): string[] {
     return engine === "mysql" ? (historyColumns(table) ?? []) : [];
 }
 
+/** The columns of which the login only sees masks. Before SQL Server 2022, this right can't be given for a single table or column. */
+async function maskedColumns(ask: AskRows, { schema, name, columns }: Table): Promise<unknown[]> {
+    const text = `SELECT name FROM sys.masked_columns WHERE object_id = OBJECT_ID(@p1) AND is_masked = 1
+        AND HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'UNMASK') = 0 AND COALESCE(HAS_PERMS_BY_NAME(@p1, 'OBJECT', 'UNMASK', name, 'COLUMN'), 0) = 0`;
+    return columns.some(({ options }) => "masked with" in options)
+        ? (await ask({ text, parameters: [pathInSql("mssql", schema, name)] })).flat()
+        : [];
+}
+
 async function columnsOf(session: BackendSession, engine: EngineId, rows: RowSet, signal: AbortSignal): Promise<DescribedRows> {
     const { results } = await session.query(describingQuery(engine, wholeQuery(engine, rows)), { signal });
     const columns = results[0]?.columns ?? [];
-    return { columns: columns.map(({ name, type }) => ({ name, type, isComputed: false })), key: [] };
+    return { columns: columns.map(({ name, type }) => ({ name, type, isMasked: false })), key: [] };
 }
 
 /**
@@ -56,10 +66,11 @@ export async function describeRows(
             const columns = table.columns.map(({ name, type }): ResultColumn => ({ name, type, kind: "text" }));
             const shape = tableShape(engine, table, columns, [table], []);
             const marks = changeMarks(engine, table);
+            const masked = await maskedColumns(ask, table);
             return {
                 columns: shape.columns
                     .filter(({ name }) => !marks.includes(name))
-                    .map(({ name, type, fixed }) => ({ name, type, isComputed: fixed === "computed" })),
+                    .map(({ name, type }) => ({ name, type, isMasked: masked.includes(name) })),
                 key: shape.key.map((column) => columns[column]!.name).filter((name) => !marks.includes(name)),
                 ...("partition of" in table.options && table.needs.some((key) => asked.has(key)) && { isPartition: true }),
             };

@@ -14,7 +14,8 @@ import type {
 
 /** The parts of a table, a view or a query that can be compared. */
 export interface DescribedRows {
-    columns: { name: string; type: string; isComputed: boolean }[];
+    /** `isMasked` if the login only sees masks in place of the values. */
+    columns: { name: string; type: string; isMasked: boolean }[];
     /** The columns that identify a row, if the database knows them. */
     key: string[];
     /** Whether the rows belong to another requested table, as a partition or as its history. */

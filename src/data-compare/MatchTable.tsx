@@ -86,6 +86,7 @@ export function MatchTable({ target, source, pair, change }: Props): ReactNode {
         // Keeps the columns in the order of the table.
         change(seen.target.columns.flatMap((column) => now.find((other) => other.target === column.name) ?? []));
     };
+    const masked = seen.source.columns.flatMap(({ name, isMasked }) => (isMasked ? name : []));
     const typeOf = (name: string): string => seen.source.columns.find((column) => column.name === name)?.type ?? "";
     return (
         <>
@@ -139,6 +140,7 @@ export function MatchTable({ target, source, pair, change }: Props): ReactNode {
                 {columns.some(({ isKey }) => isKey)
                     ? "Rows with the same values in the key are the same row."
                     : "Choose the columns that identify a row."}{" "}
+                {masked.length > 0 && `On the other side, your login only sees masks in ${masked.join(", ")}. `}
                 {pair.columns && (
                     <button type="button" className="link" onClick={() => change(undefined)}>
                         Match them by their names again

@@ -15,7 +15,7 @@ test.each([
 ])("%s is called %s", (type, canonical) => expect(canonicalCompareType(type)).toBe(canonical));
 
 const rows = (columns: Record<string, string>, ...key: string[]): DescribedRows => ({
-    columns: Object.entries(columns).map(([name, type]) => ({ name, type, isComputed: false })),
+    columns: Object.entries(columns).map(([name, type]) => ({ name, type, isMasked: false })),
     key,
 });
 
@@ -27,6 +27,8 @@ test("columns are matched by name, closest match first, and rows by a key of eit
         { target: "name", source: "NAME", isKey: false },
         { target: "Name", source: "Name", isKey: false },
     ]);
+    const masked = { ...source, columns: source.columns.map((column) => ({ ...column, isMasked: column.name === "Name" })) };
+    expect(matchColumns(target, masked).map((column) => column.source)).toEqual(["customer_id", "NAME"]);
     // Without a key, all columns that can be sorted identify a row.
     expect(matchColumns(rows({ a: "int", b: "json" }), rows({ a: "int", b: "json" })).map(({ isKey }) => isKey)).toEqual([true, false]);
 });

@@ -35,7 +35,11 @@ function namesakes(target: readonly Described[], source: readonly Described[]): 
 
 /** Matches the columns, and chooses the ones that identify a row: a key of either side, or else all columns that can be sorted. */
 export function matchColumns(target: DescribedRows, source: DescribedRows): MatchedColumn[] {
-    const found = namesakes(target.columns, source.columns);
+    // Otherwise masks would take the place of the target's values.
+    const found = namesakes(
+        target.columns,
+        source.columns.filter(({ isMasked }) => !isMasked),
+    );
     const matched = target.columns.flatMap(({ name, type }) => (found.has(name) ? { target: name, source: found.get(name)!, type } : []));
     const own = target.key.length > 0 && target.key.every((name) => found.has(name)) ? new Set(target.key) : undefined;
     const theirs =
