@@ -15,10 +15,10 @@ const withNewerColumns = (view: string, columns: string): string => {
 };
 
 /**
- * The columns of all objects, with `newer_is_hidden`, `newer_generated_always_type` and `newer_is_masked`, which are NULL before SQL Server
- * 2016.
+ * The columns of all objects, with `newer_is_hidden`, `newer_generated_always_type`, `newer_is_masked` and `newer_encryption_type`, which
+ * are NULL before SQL Server 2016.
  */
-export const mssqlColumnsView = withNewerColumns("sys.columns", "is_hidden generated_always_type is_masked");
+export const mssqlColumnsView = withNewerColumns("sys.columns", "is_hidden generated_always_type is_masked encryption_type");
 
 /** Queries for tables, their columns, indexes and constraints, limited by a condition on the object `o`. */
 const tableQueries = (condition: string) =>

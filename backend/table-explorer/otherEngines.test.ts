@@ -197,8 +197,8 @@ test.each([
     expect(await errorsIn(engine, `SELECT 1 FROM t WHERE ${found}`)).toEqual([]);
 });
 
-test("SQL Server sends JSON and vectors as texts, but can only shorten and sort converted ones", () => {
-    const columns = ["json", "vector(3)", "varchar(max)"].map((type, at): Column => ({
+test("SQL Server sends JSON and vectors as texts, but can only shorten and sort converted ones, and no encrypted ones at all", () => {
+    const columns = ["json", "vector(3)", "varchar(max)", "nvarchar(max)"].map((type, at): Column => ({
         name: `c${at}`,
         type,
         nullable: true,
@@ -207,12 +207,17 @@ test("SQL Server sends JSON and vectors as texts, but can only shorten and sort 
         options: noOptions,
     }));
     const table: Table = { ...describe("table", "sales", "t"), columns, indexes: [], foreignKeys: [], checks: [] };
-    const sent = columns.map(({ name }) => ({ name, type: "varchar(max)", kind: "text" as const }));
+    const sent = columns.map(({ name, type }) => ({
+        name,
+        ...(type === "nvarchar(max)"
+            ? { type: "varbinary(max)", kind: "binary" as const }
+            : { type: "varchar(max)", kind: "text" as const }),
+    }));
     const queries = new TableQueries({ engine: "mssql", place, shape: tableShape("mssql", table, sent, [table], []) });
     const [page] = queries.page({ filters: [], order: [{ column: "c0" }] }, undefined).statements;
     const shown = ["CONVERT(nvarchar(max), c0)", "CONVERT(nvarchar(max), c1)", "c2"].map((value) => `SUBSTRING(${value}, 1, 100001)`);
     expect(page!(9).text.replaceAll(/ AS "[^"]+"/g, "")).toBe(
-        `SELECT TOP (9) ${shown.join(", ")} FROM sales.[Order]]s] ORDER BY CONVERT(nvarchar(max), c0)`,
+        `SELECT TOP (9) ${shown.join(", ")}, c3 FROM sales.[Order]]s] ORDER BY CONVERT(nvarchar(max), c0)`,
     );
 });
 

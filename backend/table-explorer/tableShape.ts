@@ -12,6 +12,9 @@ const hasColumns = (object: SchemaObject): object is Table | View => "columns" i
 /** SQL Server sends these values as texts, but can't shorten, sort or compare them like texts. */
 const sentAsText = /^(?:json|vector)\b/;
 
+/** SQL Server sends encrypted texts as bytes, and can't shorten them. */
+const isEncrypted = (own: string | undefined, sent: string): boolean => sent === "varbinary(max)" && /^n?varchar\b/.test(own ?? "");
+
 /** Table names in SQLite are case-insensitive. */
 const isSame = (engine: EngineId, one: string, other: string): boolean =>
     one === other || (engine === "sqlite" && one.toLowerCase() === other.toLowerCase());
@@ -152,6 +155,7 @@ export function tableShape(
                 nullable,
                 ...(column.type === "enum" && type !== undefined && { wholeType: type }),
                 ...(engine === "mssql" && sentAsText.test(type ?? "") && { type }),
+                ...(isEncrypted(type, column.type) && { type: "varbinary" }),
                 hasDefault: value.from !== "nothing",
                 isIndexed: indexed.has(column.name),
                 ...(fixed && { fixed }),
