@@ -23,6 +23,7 @@ export const exampleMssqlCatalog = answerCatalog(
             2 | 3 | Total | sys | decimal | 0 | 9 | 18 | 2 | | 0 | 0 | 0 | 0 | 0 | 0 | | | ([Net]*(1.2)) | 1
             2 | 4 | Since | sys | datetime2 | 0 | 8 | 27 | 7 | | 0 | 0 | 0 | 0 | 1 | 1
             2 | 5 | Until | sys | datetime2 | 0 | 8 | 27 | 7 | | 0 | 0 | 0 | 0 | 1 | 2
+            2 | 6 | ledger_start_transaction_id | sys | bigint | 0 | 8 | 19 | 0 | | 0 | 0 | 0 | 0 | 1 | 5
             8 | 1 | Id | sys | int | 0 | 4 | 10 | 0 | | 0 | 0 | 0 | 0 | 0 | 0
             3 | 1 | Total | sys | varchar | 0 | -1 | 0 | 0 | Latin1_General_CI_AS | 1 | 0 | 0 | 0 | 0 | 0`,
         masks: '1 | 2 | partial(1,"x",0)',

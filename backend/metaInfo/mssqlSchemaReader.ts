@@ -136,7 +136,8 @@ class MssqlStructure {
     private readColumns(): void {
         const collation = this.rows.database[0]?.collation;
         const masks = new Map(this.rows.masks.map(({ object, column, mask }) => [`${object} ${column}`, mask]));
-        for (const row of this.rows.columns) {
+        // Other hidden columns belong to ledger and graph tables. The server creates and fills them itself.
+        for (const row of this.rows.columns.filter(({ isHidden, generated }) => !isTrue(isHidden) || /^[12]$/.test(generated))) {
             const known = this.columns.get(row.object) ?? new Map<string, Column>();
             this.columns.set(row.object, known);
             known.set(row.number, {
