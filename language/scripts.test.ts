@@ -108,6 +108,8 @@ test.each<[EngineId, string, [string, string?][]]>([
             ["raise", "expected 'THEN'"],
         ],
     ],
+    ["oracle", "create procedure p is\n  a number;\n  a := 1;\n  if a = 1 then q; end if;\nend;\n/", [["a", "expected 'BEGIN'"]]],
+    ["oracle", "create procedure p is\n  a number;\n  if a = 1 then q; end if;\n  a := 1;\nend;\n/", [["if", "expected 'BEGIN'"]]],
     [
         "mysql",
         "DELIMITER //\nCREATE PROCEDURE p()\nBEGIN\n  IF a = 1 SET @b = 2; END IF;\n  WHILE a < 5 SET @b = 3; END WHILE;\nEND//",

@@ -4,6 +4,7 @@ import { longestWhole } from "./statementErrors.ts";
 
 const endsAnother = /^(?:CASE|IF|LOOP|REPEAT|WHILE)$/;
 
+const aroundBlocks = /^(?:BEGIN|END|FUNCTION|PROCEDURE)$/;
 const endsCondition = /^(?:DO|LOOP|THEN)$/;
 
 /** Walks through the words outside of all parentheses. */
@@ -13,6 +14,7 @@ class Walk {
     private readonly end: number;
     /** Whether END is also a name. Then it only ends a block if one of these words follows. */
     private readonly isEndAName: boolean;
+    private nextBlock = 0;
 
     public constructor(words: readonly Word[], isEndAName = false) {
         this.isEndAName = isEndAName;
@@ -79,6 +81,14 @@ class Walk {
         return this.key(distance);
     }
 
+    /** Whether an END follows before the next BEGIN or routine. */
+    public get isInBlock(): boolean {
+        while (this.nextBlock < this.words.length && (this.nextBlock < this.at || !aroundBlocks.test(this.words[this.nextBlock]!.key))) {
+            this.nextBlock += 1;
+        }
+        return this.words[this.nextBlock]?.key === "END";
+    }
+
     /** Returns a statement, and stops before its semicolon, or before an END that can't be part of it. */
     public take(kind: PartKind = "statement", end = /^;$/): Part {
         const first = this.words[this.at]!;
@@ -99,6 +109,9 @@ type Section = "declarations" | "statements";
 /** Entries among declarations that aren't plain variables or cursors. */
 const otherDeclaration = /^(?:BEGIN|END|LANGUAGE|PRAGMA|SUBTYPE|TYPE|;|\$.*)$/;
 const isRoutine = /^(?:FUNCTION|PROCEDURE)$/;
+/** Statements that can't be declarations. The second ones contain others. */
+const beginsOnlyStatement = /^(?:DELETE|INSERT|NULL|RETURN|SELECT|UPDATE)$/;
+const beginsOthers = /^(?:FOR|IF|LOOP|WHILE)$/;
 /** The words that may come before a method of an object type. */
 const beforeMethod = /^(?:CONSTRUCTOR|FINAL|INSTANTIABLE|MAP|MEMBER|NOT|ORDER|OVERRIDING|STATIC)$/;
 
@@ -125,11 +138,21 @@ export function plSqlStatements(words: readonly Word[]): Part[] {
                 open.pop();
             }
         }
-        const mayDeclare = isStart && open.at(-1) === "declarations";
-        const isMethod = beforeMethod.test(key) && /^(?!NOT$|DEFAULT$)\w/.test(walk.key(2));
-        // `PRCEDURE p IS` isn't a variable either.
-        const hasText = key !== "CURSOR" && /^(?:AS|IS)$/.test(walk.next(/^(?:;|:|AS|DEFAULT|IS)$/));
-        const declares = mayDeclare && !otherDeclaration.test(key) && !isMethod && !hasText;
+        const mayDeclare = isStart && open.at(-1) === "declarations" && !otherDeclaration.test(key);
+        const isStatement = mayDeclare && (beginsOnlyStatement.test(key) || /^[:(.]$/.test(walk.key(1)));
+        if (mayDeclare && (isStatement || beginsOthers.test(key)) && walk.isInBlock) {
+            // The BEGIN is missing.
+            open.pop();
+            open.push("statements");
+            isStart = false;
+            found.push(...(isStatement ? [walk.take("openBegin")] : []));
+            continue;
+        }
+        const declares =
+            mayDeclare
+            && !(beforeMethod.test(key) && /^(?!NOT$|DEFAULT$)\w/.test(walk.key(2)))
+            // `PRCEDURE p IS` isn't a variable either.
+            && (key === "CURSOR" || !/^(?:AS|IS)$/.test(walk.next(/^(?:;|:|AS|DEFAULT|IS)$/)));
         isStart = /^(?:DECLARE|;)$/.test(key);
         if (key === "BEGIN" || key === "DECLARE") {
             if (key === "BEGIN" && open.at(-1) === "declarations") {

@@ -79,6 +79,7 @@ export const partLanguages = {
             condition: { around: ["BEGIN IF ", " THEN NULL; END IF; END;"], standIn: "TRUE" },
             loop: { around: ["BEGIN FOR ", " LOOP NULL; END LOOP; END;"], standIn: "i IN 1 .. 2" },
             declaration: { around: ["DECLARE ", ";\nBEGIN NULL; END;"], standIn: "x NUMBER" },
+            openBegin: { around: ["DECLARE x NUMBER;\n", ";\nEND;"], standIn: "BEGIN NULL" },
             openFor: { around: ["BEGIN FOR ", ";\nEND LOOP; END;"], standIn: "i IN 1 .. 2 LOOP NULL" },
             openIf: { around: ["BEGIN IF ", ";\nEND IF; END;"], standIn: "TRUE THEN NULL" },
             openWhen: { around: ["BEGIN CASE WHEN ", ";\nEND CASE; END;"], standIn: "x THEN NULL" },

@@ -6,9 +6,9 @@ import { openBracket } from "./openParts.ts";
 
 /**
  * The kinds of parts: statements that contain no others, the conditions of IF and WHILE, the ranges of FOR loops, and variables. The open
- * ones contain the next statement as well, since their THEN or LOOP is missing.
+ * ones contain the next statement as well, since their THEN, LOOP or BEGIN is missing.
  */
-export type PartKind = "statement" | "condition" | "loop" | "declaration" | "openFor" | "openIf" | "openWhen" | "openWhile";
+export type PartKind = "statement" | "condition" | "loop" | "declaration" | "openBegin" | "openFor" | "openIf" | "openWhen" | "openWhile";
 
 export interface Part extends Span {
     kind: PartKind;
@@ -78,7 +78,7 @@ function frameOf(text: string, words: readonly Word[], parts: readonly Part[], {
             last = word.end;
         } else if (word.start === around.start) {
             if (around.kind !== kind) {
-                room = kind === "condition" ? mostAfterBranch : room;
+                room = kind === "condition" ? mostAfterBranch : around.kind === "openBegin" ? 1 : room;
                 kind = around.kind;
             }
             semicolon.lastIndex = around.end;

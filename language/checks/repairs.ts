@@ -41,6 +41,7 @@ export function* spellings(text: string, word: Word, keywords: readonly string[]
 }
 
 const beginsStatement = /^(?:;|BEGIN|THEN|ELSE|LOOP)$/;
+const opensBlock = /^(?:AS|BEGIN|DECLARE|IS)$/;
 
 /** Returns words that people forget before the one at which the parser fails, or write in the style of another language. */
 export function* additions(text: string, words: readonly Word[], at: number, engine: EngineId, message: string): Generator<Repair, void> {
@@ -57,6 +58,13 @@ export function* additions(text: string, words: readonly Word[], at: number, eng
     });
     if (before.key === "(" && words[at - 2]?.key === ")") {
         yield insert(",", before);
+    }
+    if (
+        engine === "oracle"
+        && /^(?:AS|DECLARE|IS)$/.test(words.findLast(({ key }, index) => index < at && opensBlock.test(key))?.key ?? "")
+    ) {
+        const first = words.findLastIndex(({ key }, index) => index < at && key === ";") + 1;
+        yield insert("BEGIN", words[first]!);
     }
     if (engine === "oracle" && message.endsWith("expected a name.")) {
         yield insert("BEGIN", word);
