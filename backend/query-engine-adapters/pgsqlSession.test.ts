@@ -1,3 +1,5 @@
+import { once } from "node:events";
+import { connect, createServer, type AddressInfo } from "node:net";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { recordRun } from "../../tools/recordRun.ts";
@@ -85,6 +87,21 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         await told("rollback");
         expect(session.transaction()).toBe("none");
         expect(await told("select count(*) from t")).toMatchObject([{ rows: [["2"]] }]);
+    });
+
+    test("the server closes the connection of a cancel request first: PgBouncer 1.18 crashes otherwise", async () => {
+        const closings: string[] = [];
+        const pooler = createServer({ allowHalfOpen: true }, (client) => {
+            const behind = connect({ port: server!.port, host: "127.0.0.1", allowHalfOpen: true });
+            client.on("end", () => closings.push("client")).pipe(behind);
+            behind.on("end", () => closings.push("server")).pipe(client);
+        }).listen(0, "127.0.0.1");
+        await once(pooler, "listening");
+        const pooled = await open({ port: (pooler.address() as AddressInfo).port });
+        pooled.cancel();
+        await expect.poll(() => closings).toEqual(["server", "client"]);
+        await pooled.close();
+        pooler.close();
     });
 
     test("reading pauses while rows can't be stored", async () => {

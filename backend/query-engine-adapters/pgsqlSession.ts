@@ -19,8 +19,12 @@ const typeNames = "select t.oid, format_type(t.oid, null), t.typname from pg_typ
 const usualTypes = `
     ${typeNames} left join pg_type e on e.oid = t.typelem where t.typtype <> 'c' and coalesce(e.typtype, '') <> 'c'`;
 
-/** Makes the server stop the query of a client that was killed. Versions before 14 and some systems do not have this setting. */
-const watchClient = "set client_connection_check_interval = '2s'";
+/**
+ * Makes the server stop the query of a client that was killed. Versions before 14 and some systems do not have this setting. Behind a
+ * connection pooler, which gives its clients numbers of its own, the setting would stay in a session that others use afterwards.
+ */
+const watchClient = (session: string): string =>
+    `select set_config('client_connection_check_interval', '2s', false) where pg_backend_pid() = ${session}`;
 
 /** A late cancel may hit the COMMIT or ROLLBACK that cleans up, so it is sent again. */
 const mostTries = 3;
@@ -78,7 +82,7 @@ class PgsqlSession implements EngineSession {
         this.server = /^\S+ [\d.]+/.exec(version)?.[0] ?? version;
         this.currentDatabase = database;
         this.keepTypes(types);
-        await this.ask(watchClient).catch(() => {});
+        await this.ask(watchClient(this.number)).catch(() => {});
     }
 
     public async run(statement: Statement, sink: Sink): Promise<boolean> {
@@ -236,8 +240,8 @@ class PgsqlSession implements EngineSession {
             return;
         }
         signal.addEventListener("abort", () => stream.destroy());
-        stream.end(message);
-        // The server closes the connection once it has passed the request on.
+        // The server closes the connection once it has passed the request on. If Pelquin closed its side first, PgBouncer 1.18 would crash.
+        stream.write(message);
         await buffer(stream);
     }
 }
