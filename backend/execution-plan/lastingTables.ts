@@ -5,11 +5,11 @@ import { askRows } from "./askPlan.ts";
 
 /**
  * Changes to other tables may also fire these triggers, so one anywhere in the database is enough. In Turkish databases, "commit" and
- * "COMMIT" are different words, but not in code.
+ * "COMMIT" are different words, but not in code. READ COMMITTED only names an isolation level.
  */
 const committing = `
     SELECT TOP (1) t.name FROM sys.triggers AS t JOIN sys.sql_modules AS m ON m.object_id = t.object_id
-    WHERE t.is_disabled = 0 AND m.definition COLLATE Latin1_General_CI_AS LIKE N'%COMMIT%'`;
+    WHERE t.is_disabled = 0 AND REPLACE(m.definition COLLATE Latin1_General_CI_AS, N'COMMITTED', N'') LIKE N'%COMMIT%'`;
 
 /** Returns a SQL Server trigger that may commit the surrounding transaction. */
 export async function committingTrigger(session: EngineSession, sink: Sink): Promise<string | undefined> {
