@@ -20,6 +20,16 @@ const done = say.done({ last: true });
 
 const refused = (text: string): Buffer => Buffer.concat([say.message(208, 16, text), say.done({ failed: true, last: true })]);
 
+/** The errors that our own editor finds in a statement. */
+async function errorsIn(text: string): Promise<unknown[]> {
+    const reading = (await scriptMakers.mssql())(text).check();
+    let step = reading.next();
+    while (!step.done) {
+        step = reading.next();
+    }
+    return [...step.value.errors];
+}
+
 /** Clones a database on a server that refuses some statements. */
 async function cloneUnless(refuse: (batch: string) => Buffer | undefined) {
     const statements: string[] = [];
@@ -97,6 +107,20 @@ test("tables of SQL Server that can't be created are reported, and all others ar
     ]);
 });
 
+test.each([
+    [["GeneralPurpose", "GP_S_Gen5_1"], " (EDITION = 'GeneralPurpose', SERVICE_OBJECTIVE = 'GP_S_Gen5_1')"],
+    [["Standard", "ElasticPool", "small ones"], " (SERVICE_OBJECTIVE = ELASTIC_POOL (NAME = [small ones]))"],
+    [[], ""],
+])("on Azure, a copy costs as much as its original: %s", async (tier, words) => {
+    const { outcome, statements } = await cloneUnless((batch) =>
+        batch.startsWith("SELECT OBJECT_ID") ? answer([["-1"]]) : batch.includes("o.service_objective") ? answer([tier]) : undefined,
+    );
+    const made = statements.find((text) => text.startsWith("CREATE DATABASE"))!;
+    expect(made).toBe(`CREATE DATABASE [shop copy] COLLATE Latin1_General_CI_AS${words}`);
+    expect(await errorsIn(made)).toEqual([]);
+    expect(outcome.notes.join().includes("service tier")).toBe(words === "");
+});
+
 test("a SQL Server database is copied with its structure, exact rows, keys and counters, and differences are reported", async () => {
     const { outcome, statements, checked } = await cloneUnless((batch) =>
         batch.startsWith("CREATE VIEW") ? refused("Invalid object name 'gone'.") : undefined,
@@ -141,13 +165,7 @@ test("a SQL Server database is copied with its structure, exact rows, keys and c
     expect(places).not.toContain(-1);
     expect(places).toEqual(places.toSorted((one, other) => one - other));
 
-    const makeScript = await scriptMakers.mssql();
     for (const text of statements.filter((batch) => !batch.includes("@p1"))) {
-        const reading = makeScript(text).check();
-        let step = reading.next();
-        while (!step.done) {
-            step = reading.next();
-        }
-        expect(step.value.errors, text).toEqual([]);
+        expect(await errorsIn(text), text).toEqual([]);
     }
 });

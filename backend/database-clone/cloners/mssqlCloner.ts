@@ -22,6 +22,12 @@ const batch = { rows: 500, length: 500_000 };
 const databaseState =
     "SELECT snapshot_isolation_state, is_read_committed_snapshot_on, compatibility_level FROM sys.databases WHERE name = DB_NAME()";
 
+/** Only Azure has this view. It decides what a database costs, and its default tier is an expensive one. */
+const tier = `IF OBJECT_ID(N'sys.database_service_objectives') IS NOT NULL
+    SELECT o.edition, o.service_objective, o.elastic_pool_name FROM sys.database_service_objectives AS o
+    JOIN sys.databases AS d ON d.database_id = o.database_id WHERE d.name = DB_NAME()`;
+const isAzure = "SELECT OBJECT_ID(N'sys.database_service_objectives')";
+
 /** The next value of each sequence. Servers before 2017 don't report whether a sequence has been used at all. */
 const sequences = (isUsed: string): string => `
     SELECT SCHEMA_NAME(schema_id), name, CONVERT(nvarchar(40), CONVERT(decimal(38, 0), current_value) + CONVERT(decimal(38, 0), increment))
@@ -101,6 +107,8 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
     // In milliseconds. The structure's reader only waits for seconds when another session has locked a table, but its rows are worth minutes.
     await original.ask({ text: "SET LOCK_TIMEOUT 600000" });
     const [[snapshots, readsSnapshots, level] = []] = await original.ask({ text: databaseState });
+    // Not every login may see it.
+    const [[edition, objective, pool] = []] = await original.ask({ text: tier }).catch(() => []);
     // A snapshot can't contain tables in memory.
     const hasMemory = original.schema.objects.some(isInMemory);
     const hasSnapshot = snapshots === "1" && !hasMemory;
@@ -165,9 +173,19 @@ export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
         schema,
         async make() {
             const make = async (server: Side): Promise<void> => {
+                const [[azure = null] = []] = await server.ask({ text: isAzure });
+                const isPooled = pool && copy.server.connection.host === source.connection.host;
+                const sameTier = isPooled
+                    ? ` (SERVICE_OBJECTIVE = ELASTIC_POOL (NAME = ${nameInSql("mssql", String(pool))}))`
+                    : objective && !pool
+                      ? ` (EDITION = '${String(edition)}', SERVICE_OBJECTIVE = '${String(objective)}')`
+                      : "";
                 await server.ask({
-                    text: `CREATE DATABASE ${nameInSql("mssql", copy.name)} COLLATE ${schema.options.collate ?? "DATABASE_DEFAULT"}`,
+                    text: `CREATE DATABASE ${nameInSql("mssql", copy.name)} COLLATE ${schema.options.collate ?? "DATABASE_DEFAULT"}${azure === null ? "" : sameTier}`,
                 });
+                if (azure !== null && sameTier === "") {
+                    notes.push("Azure has chosen the copy's service tier, which decides what it costs. Check it there.");
+                }
             };
             target = await madeDatabase(copy, make, openEngineSession);
             const settings = [
