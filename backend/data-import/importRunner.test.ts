@@ -227,6 +227,7 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
             }
         }
         await expect(load("gone", all, cancelling(), { isNew: true, signal: cancelled.signal })).rejects.toThrow("aborted");
+        await expect(load("gone", all, sourceOf(rows), { isNew: true, signal: AbortSignal.abort() })).rejects.toThrow("aborted");
         expect(await isThere("gone")).toBe(false);
     });
 

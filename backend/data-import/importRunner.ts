@@ -12,7 +12,7 @@ import type {
 } from "./importTypes.ts";
 import { rowWriters } from "./writers/index.ts";
 import { NotBegun } from "./writers/openWriter.ts";
-import type { RefusedRow, Row, WriteBatch } from "./writers/rowWriter.ts";
+import type { RefusedRow, Row, RowWriter, WriteBatch } from "./writers/rowWriter.ts";
 
 /** The shortest time between two progress reports, in milliseconds. */
 const tellEvery = 100;
@@ -123,10 +123,13 @@ export async function runImport(
     signal: AbortSignal,
 ): Promise<ImportOutcome> {
     const { engine } = target.target.connection;
-    const openWriter = await rowWriters[engine]();
-    signal.throwIfAborted();
     const count = new ImportCount(options, progress);
-    const writer = await openWriter(target, columns, signal).catch(async (error: Error) => {
+    const begin = async (): Promise<RowWriter> => {
+        const openWriter = await rowWriters[engine]();
+        signal.throwIfAborted();
+        return openWriter(target, columns, signal);
+    };
+    const writer = await begin().catch(async (error: Error) => {
         await count.tell(true, (error instanceof NotBegun ? error.remains?.what : undefined) ?? "Nothing was imported.");
         signal.throwIfAborted();
         throw withReason(error instanceof NotBegun ? (error.cause as Error) : error);

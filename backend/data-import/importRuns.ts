@@ -63,6 +63,7 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
             if (target.connection.readOnly) {
                 throw new Error(`${target.connection.name} is a read-only connection.`);
             }
+            signal.throwIfAborted();
             hasBegun = true;
             const order = { target: { target: inDatabase(target, database), schema, table, isNew }, plan, options };
             return doJob(processes, "import", order, signal, progress, longestUndo);
