@@ -265,8 +265,14 @@ function goesOnInEditor(event: KeyboardEvent): boolean {
     return commandsNow().some(({ keys }) => keys.includes(both));
 }
 
+/** On a Mac, these keys move by a word in every text. */
+const movesByWord = (event: KeyboardEvent): boolean =>
+    onMac
+    && /^Alt\+(?:Shift\+)?Arrow(?:Left|Right)$/.test(keysOf(event))
+    && (event.target as Element).matches("input, textarea, .native-edit-context");
+
 function runCommandOf(event: KeyboardEvent): void {
-    if (goesOnInEditor(event)) {
+    if (goesOnInEditor(event) || movesByWord(event)) {
         return;
     }
     // An open dialog or menu gets all keys. A dialog can lose the focus, for example when its button is disabled.
