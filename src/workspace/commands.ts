@@ -301,7 +301,10 @@ function runCommandOf(event: KeyboardEvent): void {
     }
 }
 
-/** Fields keep the browser's context menu, which can always paste. Elsewhere it has no use, except for copying a selected text. */
+/**
+ * Fields keep the browser's context menu, which can always paste. Elsewhere it has no use, except for copying a text: what is selected, or
+ * else the message under the pointer.
+ */
 function replaceMenu(event: MouseEvent): void {
     const target = event.target as Element;
     if (event.defaultPrevented || target.matches("textarea, input:not([type=checkbox], [type=radio])")) {
@@ -309,6 +312,10 @@ function replaceMenu(event: MouseEvent): void {
     }
     event.preventDefault();
     const selection = getSelection()!;
+    const isChosen = !selection.isCollapsed && selection.containsNode(target, true);
+    if (!isChosen && getComputedStyle(target).userSelect === "text") {
+        selection.selectAllChildren(target);
+    }
     const text = selection.toString();
     // No menu can be used behind an open dialog.
     if (text !== "" && selection.containsNode(target, true) && !target.closest('[role="dialog"], [role="alertdialog"]')) {
