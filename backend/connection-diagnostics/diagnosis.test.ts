@@ -127,6 +127,8 @@ test.each([
     [`28000: pg_hba.conf rejects connection for host "1.2.3.4", user "anna", database "shop", no encryption`, { tls: "verify" }],
     [`28000: no pg_hba.conf entry for host "1.2.3.4", user "anna", database "shop", SSL encryption`, undefined],
     [`3D000: database "anna" does not exist`, { database: "postgres" }],
+    ["08P01 SSL required", { tls: "verify" }],
+    [`08P01 database "anna" does not exist`, { database: "postgres" }],
 ])("PostgreSQL's %s leads to the right fix", (said, change) => {
     expect(refusalOf("pgsql", said)?.remedies?.[0]?.change).toEqual(change);
 });

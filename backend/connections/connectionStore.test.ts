@@ -135,7 +135,8 @@ test("changing a connection doesn't lose its secrets in the keyring, even if the
     // The connection is saved without a password. The one that the user types when the server requires it is stored.
     const first = startLocked();
     await first.save({ ...shop, tunnel: undefined }, {});
-    await first.refused("a", { code: "28P01", message: "password authentication failed" }, await first.target("a"));
+    // In the words of PgBouncer.
+    await first.refused("a", { code: "08P01", message: "SASL authentication failed" }, await first.target("a"));
     const target = first.target("a");
     await expect.poll(async () => (await first.state()).questions).toHaveLength(1);
     await first.answer("a", { password: "typed" });

@@ -50,7 +50,7 @@ const locked = { step: "sign-in", what: "This user is locked.", advice: "The ser
 
 /** The server accepted the connection, but didn't answer before the driver gave up. */
 const silent = {
-    sign: /timeout expired|\bETIMEDOUT\b|\bETIMEOUT\b|NJS-510|ORA-12170/,
+    sign: /timeout expired|query_wait_timeout|\bETIMEDOUT\b|\bETIMEOUT\b|NJS-510|ORA-12170/,
     step: "sign-in",
     what: "The server accepts the connection, but doesn't answer.",
     advice: "It may be overloaded or have stopped working. Ask its administrator to check it.",
@@ -73,12 +73,12 @@ const otherKind = {
     advice: "Check the port, and the kind of the connection.",
 } as const;
 
-/** The servers' reasons for refusing a session. The first match counts. */
+/** The servers' reasons for refusing a session. The first match counts. PgBouncer gives all of its own reasons the code 08P01. */
 const refusals = {
     pgsql: [
-        { sign: /28P01/, ...wrongPassword },
+        { sign: /28P01|authentication failed|empty password/, ...wrongPassword },
         {
-            sign: /pg_hba[^]*no encryption/,
+            sign: /pg_hba[^]*no encryption|SSL required/,
             step: "sign-in",
             what: "The server doesn't accept connections by this user without encryption.",
             advice: "Try it with encryption. If that fails, its administrator can allow the user in pg_hba.conf.",
@@ -92,14 +92,14 @@ const refusals = {
         },
         { sign: /28000/, ...wrongPassword },
         {
-            sign: /3D000/,
+            sign: /3D000|08P01 (?:no such )?database/,
             ...unknownDatabase,
             // If no database is given, the server looks for one with the user's name.
             advice: "Enter the name of an existing database. Almost every server has one called postgres.",
             remedies: [{ label: "Connect to postgres", change: { database: "postgres" } }],
         },
         { sign: /42501/, ...closedDatabase },
-        { sign: /53300/, ...full },
+        { sign: /53300|max_client_conn/, ...full },
         { sign: /57P03/, ...startingOrStopping },
     ],
     mysql: [
