@@ -5,6 +5,9 @@ import { catalogQuery } from "./catalogQuery.ts";
 /** Stands for the condition of an index that the login may not read. A script that contains it fails, instead of creating another index. */
 export const hiddenCondition = "(/* hidden from this login */)";
 
+/** Without it, most databases refuse statements for tables in memory that are part of a transaction. Those tables have no locks. */
+export const inMemoryHint = " WITH (SNAPSHOT)";
+
 /**
  * A catalog view with columns that older servers don't have. There, the names in the inner query refer to the values of `older`, because the
  * server looks for a column in the inner query first.

@@ -3,6 +3,7 @@ import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { sequenceOf } from "../ddl/continueNumbers.ts";
+import { inMemoryHint } from "../mssqlQueries.ts";
 import { isComputed, type Table } from "../metaInfo/schemaModel.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import type { ComparedColumn, WrittenChange } from "./compareTypes.ts";
@@ -44,6 +45,8 @@ export interface ChangedTable {
     path: string;
     /** The path for finding existing rows. */
     rowsPath: string;
+    /** What follows the path of a table in memory. */
+    hint: string;
     columns: WrittenColumn[];
     /** Whether some rows are equal in all columns, so that a statement must pick one of them. */
     findsOneOfLikeRows: boolean;
@@ -87,11 +90,13 @@ export function changedTable(
     const key = new Set(columns.flatMap(({ isKey, target }) => (isKey ? target.name : [])));
     const known = keyOf(table).key;
     const path = pathInSql(engine, schema, name);
+    const hint = table && "memory_optimized durability" in table.options ? inMemoryHint : "";
     const nameOf = (column: string): string => (engine === "mysql" ? quoteBacktickIdentifier(column) : nameInSql(engine, column));
     return {
         engine,
         path,
-        rowsPath: only + path,
+        rowsPath: only + path + hint,
+        hint,
         findsOneOfLikeRows: isRepeating && table !== undefined && key.size === table.columns.length,
         hasKey: known.length > 0,
         isKeyByLetters: known.length === 0 || known.some((name) => !key.has(name)),
@@ -214,12 +219,12 @@ export function writtenUpdate(
     };
 }
 
-function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly Cell[]): WrittenChange {
+function writtenInsert({ engine, path, hint, columns }: ChangedTable, wanted: readonly Cell[]): WrittenChange {
     const given = columns.flatMap((column, at) => (column.isComputed ? [] : { ...column, at }));
     const names = given.map(({ name }) => name).join(", ");
     const values = given.map((column) => wantedValue(engine, column, wanted[column.at]!)).join(", ");
     const givesNumbers = given.some(({ isGiven }) => isGiven);
-    const head = `INSERT INTO ${path} (${names})${givesNumbers && engine === "pgsql" ? " OVERRIDING SYSTEM VALUE" : ""} VALUES `;
+    const head = `INSERT INTO ${path}${hint} (${names})${givesNumbers && engine === "pgsql" ? " OVERRIDING SYSTEM VALUE" : ""} VALUES `;
     return {
         kind: "missing",
         sql: `${head}(${values})`,

@@ -2,6 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { quotedText, textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import { hasLetters } from "../codePages.ts";
+import { inMemoryHint } from "../mssqlQueries.ts";
 import { withZeroDates } from "../mysqlQueries.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
@@ -335,7 +336,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         begin: "BEGIN TRANSACTION",
         commit: "COMMIT TRANSACTION",
         rollback: "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION",
-        locked: ({ from, ...query }) => clauses({ ...query, from: `${from} WITH (UPDLOCK)` }),
+        locked: ({ from, ...query }) => clauses({ ...query, from: from.endsWith(inMemoryHint) ? from : `${from} WITH (UPDLOCK)` }),
     },
     oracle: {
         emptyIsNull: true,

@@ -221,6 +221,22 @@ test("SQL Server sends JSON and vectors as texts, but can only shorten and sort 
     );
 });
 
+test("tables that SQL Server keeps in memory are changed without locks", async () => {
+    const table = changedTable({ engine: "mssql", place, shape: { ...shapes.mssql, isInMemory: true } });
+    const edits: RowEdit[] = [
+        { name: "", does: "insert", key: [], values: { id: "9" }, before: {} },
+        { name: "", does: "update", key: ["9"], values: { state: "new" }, before: {} },
+        { name: "", does: "delete", key: ["9"], values: {}, before: {} },
+    ];
+    const written = writtenEdits(table, edits).map((edit) => ("sql" in edit ? edit.sql : expect.fail(edit.problem)));
+    const locked = explorerProviders.mssql.locked({ select: "id", from: table.path, where: "id = 9" });
+    for (const text of [...written, locked]) {
+        expect(text).toContain("sales.[Order]]s] WITH (SNAPSHOT) ");
+        expect(text).not.toMatch(/UPDLOCK|IDENTITY_INSERT \S+ WITH/);
+        expect(await errorsIn("mssql", text), text).toEqual([]);
+    }
+});
+
 test("a complete id is compared as a whole, except in SQLite, which may store it in capitals", () => {
     const filter = { column: "id", is: "contained", value: "0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69" } as const;
     const [known, loose] = (["pgsql", "sqlite"] as const).map((engine) =>

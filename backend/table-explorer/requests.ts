@@ -46,6 +46,8 @@ export interface TableShape {
     key: number[];
     /** Why there is no key, so that rows can't be changed. */
     whyNoKey?: string;
+    /** Whether SQL Server keeps the table in memory. */
+    isInMemory?: true;
     /** Foreign keys from this table to others. */
     references: ExplorerRelation[];
     /** Foreign keys from other tables to this one. */

@@ -3,9 +3,10 @@ import { catalogQuery } from "../../catalogQuery.ts";
 import { mssqlColumnsView } from "../../mssqlQueries.ts";
 
 export const columnFacts = catalogQuery(
-    "name type length precision scale collation isIdentity isGiven",
+    "name type length precision scale collation isIdentity isGiven isInMemory",
     `SELECT c.name, COALESCE(b.name, t.name), c.max_length, c.precision, c.scale, c.collation_name, c.is_identity,
-        CASE WHEN c.is_computed = 1 OR c.newer_generated_always_type > 0 OR t.name = N'timestamp' THEN 0 ELSE 1 END
+        CASE WHEN c.is_computed = 1 OR c.newer_generated_always_type > 0 OR t.name = N'timestamp' THEN 0 ELSE 1 END,
+        OBJECTPROPERTY(c.object_id, 'TableIsMemoryOptimized')
     FROM ${mssqlColumnsView} AS c JOIN sys.types AS t ON t.user_type_id = c.user_type_id LEFT JOIN sys.types AS b ON b.user_type_id = t.system_type_id AND t.name <> N'vector'
     WHERE c.object_id = OBJECT_ID(@p1)`,
 );

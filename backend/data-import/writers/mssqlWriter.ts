@@ -1,6 +1,7 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { askCatalog } from "../../catalogQuery.ts";
 import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
+import { inMemoryHint } from "../../mssqlQueries.ts";
 import { openMssqlSession } from "../../query-engine-adapters/mssqlSession.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { columnFacts, conversionOf } from "./mssqlColumns.ts";
@@ -54,6 +55,7 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
             problems.length > 0
                 ? `WITH r AS (SELECT problem, CASE ${cases} END AS found FROM #rows) UPDATE r SET problem = found WHERE found IS NOT NULL;`
                 : "";
+        const isInMemory = given.some(({ facts }) => facts.isInMemory === "1");
         const names = given.map(({ name }) => nameInSql("mssql", name)).join(", ");
         // The server searches for refused rows itself, since each would cost a round trip: after a refusal it tries half as many rows, and
         // after a success twice as many. Errors that end the transaction, such as those in triggers, end the import.
@@ -63,7 +65,7 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
             WHILE @from < @count
             BEGIN
                 BEGIN TRY
-                    INSERT INTO ${path} (${names}) SELECT ${given.map(({ value }) => value).join(", ")} FROM #rows
+                    INSERT INTO ${path}${isInMemory ? inMemoryHint : ""} (${names}) SELECT ${given.map(({ value }) => value).join(", ")} FROM #rows
                         WHERE problem IS NULL AND row >= @from AND row < @from + @size ORDER BY row;
                     SET @from = @from + @size;
                     SET @size = 2 * @size;

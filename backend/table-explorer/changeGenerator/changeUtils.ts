@@ -1,5 +1,6 @@
 import type { EngineId } from "../../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
+import { inMemoryHint } from "../../mssqlQueries.ts";
 import { columnValue } from "../columnValue.ts";
 import { refuseLoss } from "../refusedValues.ts";
 import { explorerProviders } from "../explorerProviders.ts";
@@ -14,6 +15,7 @@ export type WriteValue = (column: ValueColumn, value: ReturnType<typeof columnVa
 export interface ChangedTable {
     engine: EngineId;
     name: string;
+    /** May end with `inMemoryHint`. */
     path: string;
     columns: readonly ExplorerColumn[];
     key: readonly ExplorerColumn[];
@@ -29,7 +31,7 @@ export interface ChangeGenerator {
 export const changedTable = ({ engine, place, shape }: KnownTable): ChangedTable => ({
     engine,
     name: place.name,
-    path: pathInSql(engine, place.schema, place.name),
+    path: pathInSql(engine, place.schema, place.name) + (shape.isInMemory ? inMemoryHint : ""),
     columns: shape.columns,
     key: shape.key.map((column) => shape.columns[column]!),
 });

@@ -1,4 +1,5 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
+import { inMemoryHint } from "../../mssqlQueries.ts";
 import { givenValues, missingKey, type ChangeGenerator } from "./changeUtils.ts";
 
 export const mssqlChangeGenerator: ChangeGenerator = {
@@ -15,6 +16,7 @@ export const mssqlChangeGenerator: ChangeGenerator = {
         const insert = `INSERT INTO ${table.path}${list}${output}${given}`;
         const told = output ? `DECLARE @new TABLE (${types.join(", ")}); ${insert}; SELECT * FROM @new` : insert;
         const givesIdentity = columns.some(({ fixed }) => fixed);
-        return givesIdentity ? `SET IDENTITY_INSERT ${table.path} ON; ${told}; SET IDENTITY_INSERT ${table.path} OFF` : told;
+        const identities = `SET IDENTITY_INSERT ${table.path.replace(inMemoryHint, "")}`;
+        return givesIdentity ? `${identities} ON; ${told}; ${identities} OFF` : told;
     },
 };
