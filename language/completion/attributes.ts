@@ -31,6 +31,6 @@ export function attributesBehind(engine: EngineId, before: readonly Word[], decl
 /** Returns the members of a PL/SQL collection, or of one of Oracle's packages. */
 export function membersOf(engine: EngineId, owner: string, declared: readonly Column[]): string[] {
     const name = owner.toUpperCase();
-    const isVariable = declared.some((one) => one.name.toUpperCase() === name && !/%rowtype$/i.test(one.type ?? ""));
+    const isVariable = declared.some((one) => one.name.toUpperCase() === name && one.type !== undefined && !/%rowtype$/i.test(one.type));
     return engine === "oracle" ? (packageMembers[name] ?? (isVariable ? collectionMethods : [])) : [];
 }

@@ -181,6 +181,12 @@ test.each<[EngineId, string, string]>([
     ["oracle", "select seq.n‸ from dual", "NEXTVAL"],
     ["oracle", "declare v_city varchar2(9); begin null; exception when no_data_found then null; when o‸", "OTHERS"],
     ["mysql", "CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET n‸", "NEW"],
+    ["mssql", "CREATE TABLE t (d1 int, d2 int, d3 int, d4 int, d5 int)\nGO\nSELECT d‸ FROM t JOIN departments dep ON d1 = dep.id", "dep"],
+    ["mssql", "CREATE TABLE t (a int REFERENCES u, b datetime d‸", "DEFAULT"],
+    ["mssql", "GRANT SELECT, INSERT ON t t‸", "TO"],
+    ["oracle", "begin for rec in c loop for idx in 1 .. 2 loop null; end loop; p(r‸", "rec"],
+    ["oracle", "declare cursor c is select a, b from t; begin for rec in c loop select x into y from u; p(rec.‸", "a b"],
+    ["pgsql", "DO $$ BEGIN FOR idx IN 1 .. 2 LOOP x := i‸", "idx"],
     // No grammar supports the beginning.
     ["mysql", "BEGIN NOT ATOMIC FOR i IN 1 .. 2 DO CREATE OR REPLACE SEQUENCE s; SELECT a FROM t ORDER ‸", "BY"],
 ])(

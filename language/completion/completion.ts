@@ -216,6 +216,9 @@ function codeBefore({ text, statement, start, isInRoutine }: Place, beginning: n
     return engine === "mysql" ? `CREATE PROCEDURE p() BEGIN ${opening}${code}` : `${declares ? "DECLARE" : "BEGIN"} ${opening}${code}`;
 }
 
+/** The grammars have only one of several spellings. */
+const usualSpelling: Record<string, string[]> = { "mssql EXECUTE": ["EXEC"], "mysql CHAR": ["CHARACTER"] };
+
 const beginsQuery = /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE|WITH)$/;
 
 /** Returns what may follow a text. If the grammar doesn't support all of it, the last query still helps. */
@@ -225,6 +228,12 @@ function expectedBehind(finder: ExpectationFinder, code: string, engine: EngineI
         return whole;
     }
     const words = wordsIn(code, engine);
+    const comma = definesTable(words) ? words.findLast(({ key, depth }) => depth === 0 || (depth === 1 && key === ",")) : undefined;
+    if (comma?.depth === 1) {
+        // The other columns don't matter.
+        const column = finder.behind(`CREATE TABLE t (${code.slice(comma.end)}`);
+        return column.isLost ? undefined : column;
+    }
     let least = Infinity;
     for (const { key, depth, start } of words.toReversed()) {
         least = Math.min(least, depth);
@@ -287,7 +296,9 @@ export class Completer {
             const members = found.offers.length + found.columnsOf.length > 0 ? [] : membersOf(engine, name, variables);
             const isUnknown = found.columnsOf.length + found.offers.length === 0;
             const precedesTables = isUnknown && clauseBefore(before, namesTables) === "SELECT";
-            const ofSequence = isUnknown && engine === "oracle" ? listOf(["NEXTVAL", "CURRVAL"]).offers : found.offers;
+            const mayBeSequence =
+                isUnknown && engine === "oracle" && !variables.some((one) => one.name.toUpperCase() === name.toUpperCase());
+            const ofSequence = mayBeSequence ? listOf(["NEXTVAL", "CURRVAL"]).offers : found.offers;
             return members.length > 0 ? listOf(members) : { ...found, offers: ofSequence, precedesTables };
         }
         const defined = ownNames.definedAt(start);
@@ -340,8 +351,7 @@ export class Completer {
                     const endsCase = word === "END" && before.at(-2)?.key === "ELSE";
                     const handicap = depth / 100 + (isFunction ? 1 : 0) - (endsCase ? mostLikely : 0);
                     add([word], isFunction ? "function" : "keyword", handicap);
-                    // Hardly anyone writes EXECUTE in full.
-                    add(engine === "mssql" && word === "EXECUTE" ? ["EXEC"] : [], "keyword", handicap - 0.1);
+                    add(usualSpelling[`${engine} ${word}`] ?? [], "keyword", handicap - 0.1);
                 }
             }
         } else if (!kinds.has("new")) {
@@ -440,12 +450,11 @@ export class Completer {
                     if (!defined) {
                         // Nobody needs help with a single letter, or puts the name of the only table in front of its columns.
                         const isNeeded = source.name.length > 1 && !(hasOneSource && source.table?.at(-1) === source.name);
-                        // Conditions often compare with a row of an outer query.
-                        offers.push({
-                            text: source.name,
-                            kind: "table",
-                            score: isNeeded ? valueScore - 0.5 - distance / 100 : score - 0.75,
-                        });
+                        // Conditions often compare with a row of an outer query. A query that joins tables mostly names them before their
+                        // columns.
+                        const isFirst = isAsked && distance === 0 && sources.length > 1;
+                        const place = isFirst ? 0.1 : -0.5 - distance / 100;
+                        offers.push({ text: source.name, kind: "table", score: isNeeded ? valueScore + place : score - 0.75 });
                     }
                     if (!columns && source.table) {
                         columnsOf.push({ table: source.table, score, of });
@@ -551,8 +560,8 @@ export class Completer {
         const next = words.findIndex((other, index) => index > at && /^(?:;|BEGIN|END)$/.test(other.key));
         const upToHere = words.slice(0, Math.min(next < 0 ? Infinity : next, at + longestDeclaration));
         const variable = [...place.parameters, ...variablesIn(text, engine, upToHere)].findLast(isNamed);
-        if (variable) {
-            return { start, end, kind: "variable", name: variable.name, type: variable.type! };
+        if (variable?.type) {
+            return { start, end, kind: "variable", name: variable.name, type: variable.type };
         }
         const names = new QueryNames(text, words);
         const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
@@ -745,7 +754,7 @@ const isAlone = /^(?:CASE|NULL)$/i;
 /** Words that nearly always follow certain others. */
 const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [
     // Not an argument of a function.
-    [/(?:^|\W |\b(?:ALL|AND|ANY|APPLY|AS|ELSE|EXISTS|FROM|IN|JOIN|LATERAL|OR|SELECT|SOME|THEN|USING|WHERE) )\($/, ["SELECT"]],
+    [/(?:^|\W |\b(?:ALL|AND|ANY|APPLY|AS|ELSE|EXISTS|FROM|IN|JOIN|LATERAL|OR|RETURN|SELECT|SOME|THEN|USING|WHERE) )\($/, ["SELECT"]],
     [/SELECT$/, ["DISTINCT", "TOP"]],
     [/\b(?:AVG|COUNT|SUM|\w+_?AGG|GROUP_CONCAT) \($/, ["DISTINCT"]],
     [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],

@@ -255,14 +255,22 @@ export class QueryNames {
         return columns;
     }
 
-    /** Returns the rows of loops in routines: `FOR r IN (SELECT ...)`. */
+    /** Returns the rows of loops in routines: `FOR r IN (SELECT ...)`, or `FOR r IN c` for a cursor. */
     public loopRows(): Source[] {
         const found: Source[] = [];
         for (let index = 0; index < this.words.length; index++) {
             if (this.key(index) === "FOR" && this.isName(index + 1) && this.key(index + 2) === "IN") {
                 const first = index + 3;
-                const isInBracket = this.key(first) === "(";
-                const columns = isInBracket ? this.outputOf(first) : this.outputBetween(first, this.words.length, this.outer[first] ?? -1);
+                const isCursor = this.key(first) !== "SELECT" && /^[(.]$|^LOOP$/.test(this.key(first + 1));
+                const query = isCursor
+                    ? this.words.findIndex((_, at) => this.key(at - 1) === "CURSOR" && this.key(at) === this.key(first))
+                    : first;
+                const isInBracket = this.key(query) === "(";
+                const columns = isInBracket
+                    ? this.outputOf(query)
+                    : query < 0
+                      ? []
+                      : this.outputBetween(query, this.words.length, this.outer[query] ?? -1);
                 found.push(...(columns.length > 0 ? [{ name: this.nameAt(index + 1), columns }] : []));
             }
         }

@@ -32,7 +32,7 @@ const usualWords: Record<EngineId, UsualWords> = {
         },
     },
     oracle: {
-        values: "SYSDATE SYSTIMESTAMP ROWNUM ROWID",
+        values: "SYSDATE SYSTIMESTAMP ROWNUM ROWID LEVEL",
         tables: "DUAL",
         procedures: "DBMS_OUTPUT.PUT_LINE RAISE_APPLICATION_ERROR",
         behind: { "EXCEPTION WHEN": exceptionsOfOracle, "; WHEN": exceptionsOfOracle, ":": "NEW OLD" },
@@ -89,8 +89,15 @@ export function usualBehind(engine: EngineId, before: readonly Word[]): string[]
     if (last === "(" && /^(?:ALL|ANY|APPLY|EXISTS|FROM|IN|JOIN|LATERAL|SOME)$/.test(second)) {
         return ["SELECT"];
     }
-    if (last === "," && grants.test(before.findLast(({ key }) => grants.test(key) || /^(?:ON|TO|;)$/.test(key))?.key ?? "")) {
-        return privileges;
+    const grant = before.findLastIndex(({ key }) => grants.test(key) || /^(?:FROM|TO|;)$/.test(key));
+    if (grants.test(before[grant]?.key ?? "")) {
+        const hasObject = before.some(({ key }, at) => at > grant && key === "ON");
+        if (last === "," && !hasObject) {
+            return privileges;
+        }
+        if (hasObject && !/^(?:ON|[(.,:])$/.test(last)) {
+            return [before[grant]!.key === "REVOKE" ? "FROM" : "TO"];
+        }
     }
     if (last === "USING" && before.findLast(({ key }) => /^(?:DELETE|EXECUTE|INDEX|JOIN|MERGE)$/.test(key))?.key === "INDEX") {
         return ["btree", "gin", "gist", "hash", "brin"];

@@ -73,9 +73,23 @@ class VariableScan {
         /** The depth of a routine's parameters, and whether a body follows. */
         let head: { depth: number; hasBody: boolean } | undefined;
         let cases = 0;
+        /** For each open loop, whether it has a variable of its own. */
+        const loops: boolean[] = [];
+        let isFor = false;
         for (const [index, { key, kind, depth }] of this.words.entries()) {
             const before = this.words[index - 1]?.key ?? "";
             const next = this.words[index + 1]?.key ?? "";
+            if (key === "IN" && this.words[index - 2]?.key === "FOR") {
+                isFor = true;
+                this.openBlock(false);
+                const { start, end, content } = this.words[index - 1]!;
+                this.blocks.at(-1)!.variables.set(content, { name: this.text.slice(start, end) });
+            } else if (key === "LOOP" && before !== "END") {
+                loops.push(isFor);
+                isFor = false;
+            } else if (key === "LOOP" && loops.pop()) {
+                this.blocks.splice(Math.max(1, this.blocks.length - 1));
+            }
             if (key === "CURSOR" && isDeclaring && /^(?:;|IS|AS|DECLARE)$/.test(before) && this.words[index + 1]) {
                 this.addCursor(index + 2);
             }

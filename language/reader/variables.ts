@@ -36,7 +36,7 @@ export function variablesIn(script: string, engine: EngineId, piece: Piece): Var
     if (mark === "" || !text.includes(mark) || (piece.kind === "command" && piece.name === "remark")) {
         return [];
     }
-    const pattern = patterns[mark] ?? new RegExp(`${escaped(mark)}()(${escaped(mark)}?[\\w#$]+)\\.?`, "g");
+    const pattern = patterns[mark] ?? new RegExp(`${escaped(mark)}()(${escaped(mark)}?[\\p{L}\\w#$]+)\\.?`, "gu");
     const quiet = quietStretches(text, lexisOf[engine]);
     let next = 0;
     return Array.from(text.matchAll(pattern)).flatMap((found) => {
