@@ -147,6 +147,8 @@ export interface Target {
      * outside Pelquin.
      */
     takesSeveral?: boolean;
+    /** Whether SQLite reads a name in double quotes as a text if there is no such column. Old programs wrote texts that way. */
+    takesQuotedTexts?: boolean;
     /**
      * Whether the session runs the user's scripts. It keeps the server's setting for MySQL's autocommit. In all other sessions, each
      * statement commits, so that no read leaves a transaction with locks and old rows behind.

@@ -178,14 +178,23 @@ function identityOf(file: string): string | undefined {
     return found && `${found.dev} ${found.ino}`;
 }
 
-function openDatabase({ connection: { file = "", readOnly = false }, onlyQueries }: Parameters<OpenSession>[0]): DatabaseSyncInstance {
+function openDatabase({
+    connection: { file = "", readOnly = false },
+    onlyQueries,
+    takesQuotedTexts = false,
+}: Parameters<OpenSession>[0]): DatabaseSyncInstance {
     // If the name is mistyped, the driver would create a new database.
     if (!existsSync(file)) {
         throw Object.assign(new Error(`There is no file ${file}.`), { code: "ENOENT" });
     }
     // Off, as in SQLite's own console. Scripts that drop a table and recreate it rely on that: otherwise rows in other tables would be
     // deleted too.
-    const database = new DatabaseSync(file, { readOnly, timeout: lockPatience, enableForeignKeyConstraints: false });
+    const database = new DatabaseSync(file, {
+        readOnly,
+        timeout: lockPatience,
+        enableForeignKeyConstraints: false,
+        enableDoubleQuotedStringLiterals: takesQuotedTexts,
+    });
     if (onlyQueries) {
         database.setAuthorizer((action, name, value) =>
             queryActions.has(action) || (action === usesPragma && isQuestion(name, value)) || opensTree(action, name) ? allowed : refused,

@@ -239,7 +239,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     );
     const step = (sql: string, more: Partial<DesignStep> = {}): number => steps.push({ sql, does: "change", about: after.name, ...more });
 
-    const between = await freeName(`${after.name}_old`, server);
+    const between = await freeName(`${after.name}_new`, server);
     const triggers = await triggersAfter(before.name, after.name, renames, server);
     const [[written] = []] = await server.ask({
         text: "SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ?",
@@ -247,7 +247,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     });
     const copied = copiedColumns(changes);
     // No row may replace another, whatever conflict clause the table's keys have.
-    const copy = `INSERT OR ABORT INTO ${name(after.name)} (${copied.map(({ to }) => to).join(", ")}) SELECT ${copied.map(({ from }) => from).join(", ")} FROM ${name(between)}`;
+    const copy = `INSERT OR ABORT INTO ${name(between)} (${copied.map(({ to }) => to).join(", ")}) SELECT ${copied.map(({ from }) => from).join(", ")} FROM ${name(after.name)}`;
     const more = {
         ...(loses && { loses }),
         ...(fails && { fails }),
@@ -256,20 +256,20 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     // Otherwise rows of other tables that refer to this one could be deleted with the old table. A save has already done this, but the
     // statements may also be run as a script.
     step("PRAGMA foreign_keys = OFF");
-    // Views and other tables' triggers that refer to the table must keep its name.
-    step("PRAGMA legacy_alter_table = ON");
-    step(`ALTER TABLE ${name(after.name)} RENAME TO ${name(between)}`);
-    step("PRAGMA legacy_alter_table = OFF");
-    step(newTable(after, String(written)), copied.length === 0 ? more : {});
+    step(newTable({ ...after, name: between }, String(written)), copied.length === 0 ? more : {});
     if (copied.length > 0) {
         step(copy, more);
     }
     if (before.columns.some(counts) && after.columns.some(counts)) {
         // The numbers of deleted rows must not be used again.
-        step(`DELETE FROM sqlite_sequence WHERE name = ${text(after.name)}`);
-        step(`INSERT INTO sqlite_sequence (name, seq) SELECT ${text(after.name)}, seq FROM sqlite_sequence WHERE name = ${text(between)}`);
+        step(`DELETE FROM sqlite_sequence WHERE name = ${text(between)}`);
+        step(`INSERT INTO sqlite_sequence (name, seq) SELECT ${text(between)}, seq FROM sqlite_sequence WHERE name = ${text(after.name)}`);
     }
-    step(`DROP TABLE ${name(between)}`);
+    step(`DROP TABLE ${name(after.name)}`);
+    // Views and other tables' triggers that refer to the table must keep its name.
+    step("PRAGMA legacy_alter_table = ON");
+    step(`ALTER TABLE ${name(between)} RENAME TO ${name(after.name)}`);
+    step("PRAGMA legacy_alter_table = OFF");
     for (const sql of [...sqliteTableDdl.indexes(after), ...triggers]) {
         step(sql);
     }

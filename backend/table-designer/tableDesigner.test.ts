@@ -580,7 +580,14 @@ insert into codes values ('1'), ('01'), ('2024-02-29'), ('2024-03-01')`;
         for (const text of script.trim().split("\n")) {
             await server.query(text.replaceAll("\\n", "\n"));
         }
+        // Old programs wrote texts in double quotes, which keeps SQLite from changing any table.
+        const old = await sessions.open("sqlite", undefined, undefined, { takesQuotedTexts: true });
+        await old.query('create table marks (mark text check (mark <> "none"))');
+        await old.close();
         expect((await retype("plain", 1, "BIGINT")).saved).toMatchObject({ is: "saved" });
+        expect(await server.rows("select sql from sqlite_schema where name = 'marks'")).toEqual([
+            ["CREATE TABLE marks (mark text check (mark <> 'none'))"],
+        ]);
         expect(await server.rows("select rowid, n from plain")).toEqual([
             ["1", "1"],
             ["3", "3"],

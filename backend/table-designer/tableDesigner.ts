@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { quotedName } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { databaseOfTable, type Target } from "../connections/savedConnection.ts";
 import { askBackendSession } from "../metaInfo/askSession.ts";
@@ -114,6 +115,25 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         }
     }
 
+    /**
+     * If any view, trigger or check of a SQLite file has a text in double quotes, no column can be renamed, and no table rebuilt. Renaming a
+     * column in a session that accepts such texts makes SQLite put them all in single quotes, even if the name stays the same.
+     */
+    async function rewriteQuotedTexts(session: BackendSession, { connection, name }: TablePlace, signal: AbortSignal): Promise<void> {
+        const found = await session.rows({ text: "SELECT name FROM pragma_table_info(?) LIMIT 1", parameters: [name] });
+        const [table, column] = [name, String(found[0]?.[0])].map((written) => quotedName("sqlite", written));
+        const rename = `ALTER TABLE ${table} RENAME COLUMN ${column} TO ${column}`;
+        const why = await session.query(`BEGIN; ${rename}`).then(
+            () => "",
+            (error: Error) => error.message,
+        );
+        await session.query("ROLLBACK");
+        if (/^error in .*should this be a string literal/s.test(why)) {
+            const other = await open(connection, undefined, signal, { takesQuotedTexts: true });
+            await other.query(rename).finally(() => void other.close());
+        }
+    }
+
     return {
         read: {
             lasting: ({ signal }, place) =>
@@ -122,7 +142,10 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         plan: {
             async lasting({ signal }, place, before, after) {
                 const { engine } = (await targetOf(place.connection)).connection;
-                const server = createPlanServer(() => open(place.connection, databaseOfTable(engine, place), signal), signal);
+                const server = createPlanServer(
+                    () => open(place.connection, databaseOfTable(engine, place), signal, { takesQuotedTexts: true }),
+                    signal,
+                );
                 try {
                     const steps = await planDesignerSave(engine, before, after, server);
                     const breaks = before && steps.length > 0 ? await brokenUsers(engine, before, after, server.ask) : undefined;
@@ -150,6 +173,9 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                             // The server may have made the changes before the connection broke.
                             return within(place, AbortSignal.timeout(readingTime), true, readBy);
                         }
+                    }
+                    if (engine === "sqlite" && before && shown.some((sql) => / RENAME | DROP COLUMN /.test(sql))) {
+                        await rewriteQuotedTexts(session, place, signal);
                     }
                     const structure = await structureNumber(session, engine);
                     if (await isOther(engine, askReader(engine, reader, signal), place, before, after)) {
