@@ -74,7 +74,10 @@ function renamesInOrder(renames: { from: string; to: string }[], taken: Readonly
     const waiting = [...renames];
     const sorted: { from: string; to: string }[] = [];
     while (waiting.length > 0) {
-        const free = waiting.findIndex(({ to }) => !waiting.some(({ from }) => from === to));
+        // Some servers don't distinguish names that differ only in case.
+        const free = waiting.findIndex(
+            ({ from: own, to }) => !waiting.some(({ from }) => from !== own && from.toLowerCase() === to.toLowerCase()),
+        );
         if (free >= 0) {
             sorted.push(...waiting.splice(free, 1));
         } else {
