@@ -29,7 +29,12 @@ export interface Sessions {
     handlers: Handlers<SessionRequests>;
     results: ResultStore;
     /** Opens a separate session for a part of the back end. The caller must close it. */
-    open(connection: string, database?: string, signal?: AbortSignal, more?: Pick<Target, "takesSeveral" | "takesQuotedTexts">): Promise<BackendSession>;
+    open(
+        connection: string,
+        database?: string,
+        signal?: AbortSignal,
+        more?: Pick<Target, "takesSeveral" | "takesQuotedTexts">,
+    ): Promise<BackendSession>;
     /** The state of the tabs' sessions, with the entries of their last runs. */
     standing(): Pick<SessionChange, "owner" | "state" | "entries">[];
     /** Returns the plans of a statement, from the session of a tab. */
