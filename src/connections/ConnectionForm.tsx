@@ -44,7 +44,7 @@ interface Part {
     change: (changes: Partial<ConnectionDraft>) => void;
 }
 
-/** Also accepts a complete address: immediately when it is pasted, or when the field is left if it was typed. */
+/** Also accepts a complete address: immediately when it is pasted, or once it has been typed. */
 function ServerRow({
     draft,
     change,
@@ -52,9 +52,10 @@ function ServerRow({
     leftOut,
 }: Part & { onAddress: (text: string) => boolean; leftOut: Address["leftOut"] }): ReactNode {
     const [typed, setTyped] = useState<string>();
-    const take = (text: string): void => {
-        if (!onAddress(text)) {
-            change(withServer(draft, text));
+    const take = (): void => {
+        if (typed !== undefined) {
+            setTyped(undefined);
+            onAddress(typed);
         }
     };
     return (
@@ -72,12 +73,9 @@ function ServerRow({
                 setTyped(text);
                 change(withServer(draft, text));
             }}
-            onBlur={() => {
-                if (typed !== undefined) {
-                    setTyped(undefined);
-                    take(typed);
-                }
-            }}
+            onBlur={take}
+            // Enter connects without leaving the field.
+            onKeyDown={({ key }) => key === "Enter" && take()}
             onPaste={(event: ClipboardEvent) => {
                 if (onAddress(event.clipboardData.getData("text"))) {
                     event.preventDefault();

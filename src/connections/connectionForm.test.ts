@@ -10,7 +10,7 @@ const press = (name: string): Promise<void> => window.page.getByRole("button", {
 const server = await databaseServer("mariadb");
 
 describe.runIf(server)("a connection", () => {
-    test("is pasted, fixed with the buttons that its test offers, connected, marked and removed", async () => {
+    test("is pasted, fixed with the buttons that its test offers, connected, marked and removed, or typed", async () => {
         const { page, userData } = window;
         await press("New connection");
         const form = page.getByRole("tabpanel", { name: "New connection" });
@@ -48,6 +48,13 @@ describe.runIf(server)("a connection", () => {
         await page.keyboard.press("Delete");
         await press("Remove Shop live");
         await connection.waitFor({ state: "detached" });
+
+        // Enter reads a typed address, connects, and closes the form.
+        await press("New connection");
+        await serverField.and(page.locator(":focus")).waitFor();
+        await page.keyboard.type(`mysql://root@127.0.0.1:${server!.port}/test\n`);
+        await page.getByRole("treeitem", { name: "test on 127.0.0.1" }).waitFor();
+        await form.waitFor({ state: "detached" });
     });
 
     test.runIf(process.platform === "linux")("asks for its password after a start, and again if the server refuses it", async () => {
