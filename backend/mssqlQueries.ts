@@ -56,11 +56,14 @@ const tableQueries = (condition: string) =>
         ),
         /** Excludes heaps, which have no name. */
         indexes: catalogQuery(
-            "object number name type isUnique isPrimaryKey isUniqueKey isMadeUp ignoresDuplicates fillFactor isPadded isDisabled condition dataSpace partitionColumn compression",
+            "object number name type isUnique isPrimaryKey isUniqueKey isMadeUp ignoresDuplicates fillFactor isPadded isDisabled condition dataSpace partitionColumn compression xmlIndex",
             `SELECT i.object_id, i.index_id, i.name, i.type_desc, i.is_unique, i.is_primary_key, i.is_unique_constraint, k.is_system_named, i.ignore_dup_key,
                 i.fill_factor, i.is_padded, i.is_disabled, CASE WHEN i.has_filter = 1 THEN COALESCE(i.filter_definition, N'${hiddenCondition}') END, CASE WHEN ds.is_default = 0 THEN ds.name END,
                 (SELECT COL_NAME(pc.object_id, pc.column_id) FROM sys.index_columns AS pc
-                    WHERE pc.object_id = i.object_id AND pc.index_id = i.index_id AND pc.partition_ordinal = 1), p.compression
+                    WHERE pc.object_id = i.object_id AND pc.index_id = i.index_id AND pc.partition_ordinal = 1), p.compression,
+                (SELECT QUOTENAME(u.name) + N' FOR ' + x.secondary_type_desc FROM sys.xml_indexes AS x
+                    JOIN sys.indexes AS u ON u.object_id = x.object_id AND u.index_id = x.using_xml_index_id
+                    WHERE x.object_id = i.object_id AND x.index_id = i.index_id)
             FROM sys.indexes AS i JOIN sys.objects AS o ON o.object_id = i.object_id
             LEFT JOIN sys.key_constraints AS k ON k.parent_object_id = i.object_id AND k.unique_index_id = i.index_id
             LEFT JOIN sys.data_spaces AS ds ON ds.data_space_id = i.data_space_id

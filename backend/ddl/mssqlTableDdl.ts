@@ -70,7 +70,9 @@ function createIndexText(table: TableName, index: Index): string {
         return `CREATE ${kind} ${on}${columns}${optionText(index.options, "where")}${indexWords(index)}`;
     }
     if (using === "xml" || using === "spatial") {
-        return `CREATE ${using === "xml" ? "PRIMARY XML" : kind} ${on} (${keyParts(index)})`;
+        const other = index.options["using xml index"];
+        const primary = using === "xml" && other === undefined ? "PRIMARY " : "";
+        return `CREATE ${primary}${kind} ${on} (${keyParts(index)})${other === undefined ? "" : ` USING XML INDEX ${other}`}`;
     }
     const include = included(index);
     const unique = index.role === "unique index" ? "UNIQUE " : "";

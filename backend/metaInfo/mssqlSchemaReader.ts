@@ -308,6 +308,7 @@ class MssqlStructure {
                 options: optionsOf({
                     // By default, only a primary key is clustered.
                     using: when(row.type !== (role === "primary key" ? "CLUSTERED" : "NONCLUSTERED"), row.type.toLowerCase()),
+                    "using xml index": row.xmlIndex || undefined,
                     where: row.condition || undefined,
                     ignore_dup_key: when(isTrue(row.ignoresDuplicates), "on"),
                     fillfactor: when(row.fillFactor !== "0" && row.fillFactor !== "", row.fillFactor),
