@@ -183,6 +183,8 @@ test.each<[EngineId, string, string]>([
     ["mysql", "CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET n‸", "NEW"],
     ["mssql", "CREATE TABLE t (d1 int, d2 int, d3 int, d4 int, d5 int)\nGO\nSELECT d‸ FROM t JOIN departments dep ON d1 = dep.id", "dep"],
     ["mssql", "CREATE TABLE t (a int REFERENCES u, b datetime d‸", "DEFAULT"],
+    ["mssql", "CREATE TABLE t (fee int)\nGO\nCREATE TRIGGER g ON t FOR INSERT AS SELECT @a = f‸ FROM inserted", "fee"],
+    ["mssql", "CREATE TABLE t (a int, b int)\nGO\nCREATE INDEX i ON dbo.t (a) WHERE b‸", "b"],
     ["mssql", "GRANT SELECT, INSERT ON t t‸", "TO"],
     ["oracle", "begin for rec in c loop for idx in 1 .. 2 loop null; end loop; p(r‸", "rec"],
     ["oracle", "declare cursor c is select a, b from t; begin for rec in c loop select x into y from u; p(rec.‸", "a b"],

@@ -284,6 +284,8 @@ export class Completer {
             wordsOfStatement(words, start, engine).filter((word) => word.start !== start),
         );
         const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
+        const sourcesHere = (): Source[][] =>
+            ownNames.sourcesAt(start).map((sources) => sources.map((one) => triggerRows(one, engine, names, start)));
         const before = words.filter(({ end }) => end <= start);
         const variables = variablesIn(text, engine, before);
         // Not the end of a comment.
@@ -291,7 +293,7 @@ export class Completer {
         const [, owner] = isBehindDot ? (qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? []) : [];
         if (owner !== undefined) {
             const name = owner.replace(/^["[`]|["\]`]$/g, "");
-            const sources = ownNames.sourcesAt(start);
+            const sources = sourcesHere();
             const found = columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
             const members = found.offers.length + found.columnsOf.length > 0 ? [] : membersOf(engine, name, variables);
             const isUnknown = found.columnsOf.length + found.offers.length === 0;
@@ -388,7 +390,7 @@ export class Completer {
             // REPLACE is both: it also follows CREATE OR.
             const isCalled = (word: string): boolean => keywords.functions.has(word) || !keywords.keywords.has(word);
             const isUsual = mayCall && !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
-            const usual = isAsked && isUsual ? this.usualAt(text, start, before, declared, ownNames.sourcesAt(start)) : [];
+            const usual = isAsked && isUsual ? this.usualAt(text, start, before, declared, sourcesHere()) : [];
             const last = before
                 .slice(-2)
                 .map(({ key }) => key)
@@ -421,7 +423,7 @@ export class Completer {
             const results = namesResults[engine].test(clauseBefore(before, clause) ?? "") ? ownNames.resultsAt(start) : [];
             offers.push(...results.map((column) => offerOf(column, "column", valueScore + 0.5)));
         }
-        const common = commonColumns(before, () => ownNames.sourcesAt(start)[0] ?? [], known);
+        const common = commonColumns(before, () => sourcesHere()[0] ?? [], known);
         offers.push(...common.map((column) => offerOf(column, "column", mostLikely + nameScore)));
         const procedure = engine === "mssql" ? calledProcedure(before) : undefined;
         offers.push(
@@ -430,7 +432,7 @@ export class Completer {
         let precedesTables = false;
         if (takesValue) {
             const hasRows = !isInValues(before) || clauseBefore(before, /^(?:MERGE|;)$/) === "MERGE";
-            const readable = defined ? [[defined]] : hasRows ? ownNames.sourcesAt(start) : [];
+            const readable = defined ? [[defined]] : hasRows ? sourcesHere() : [];
             const mayReadMore = hasRows && !holdsNoColumns.test(lastHead(before));
             if (readable.length === 0 && mayReadMore) {
                 precedesTables = kinds.has("column") && clauseBefore(before, namesTables) === "SELECT";
@@ -452,7 +454,7 @@ export class Completer {
                         const isNeeded = source.name.length > 1 && !(hasOneSource && source.table?.at(-1) === source.name);
                         // Conditions often compare with a row of an outer query. A query that joins tables mostly names them before their
                         // columns.
-                        const isFirst = isAsked && distance === 0 && sources.length > 1;
+                        const isFirst = isAsked && distance === 0 && sources.length > 1 && source.table?.at(-1) !== source.name;
                         const place = isFirst ? 0.1 : -0.5 - distance / 100;
                         offers.push({ text: source.name, kind: "table", score: isNeeded ? valueScore + place : score - 0.75 });
                     }
@@ -789,6 +791,12 @@ function commonColumns(before: readonly Word[], sources: () => readonly Source[]
     const columns = sources().flatMap((source) => columnsOfSource(source, known) ?? []);
     const named = (one: Column): Column[] => columns.filter(({ name }) => name.toUpperCase() === one.name.toUpperCase());
     return columns.filter((column) => named(column).length > 1 && named(column)[0] === column);
+}
+
+/** In a trigger, `FROM inserted` has the columns of the trigger's table. */
+function triggerRows(source: Source, engine: EngineId, names: QueryNames, place: number): Source {
+    const isChanged = engine === "mssql" && source.table?.length === 1 && changedRows.mssql.test(source.table[0]!);
+    return isChanged ? { ...source, table: names.changedAt(place)?.table ?? source.table! } : source;
 }
 
 /** Returns the procedure whose arguments are being typed: `EXEC dbo.p @a = 1, `. */

@@ -312,6 +312,11 @@ export class QueryNames {
         if (bracket > 0 && (this.key(name - 1) === "REFERENCES" || isIndexed)) {
             return this.tableAt(name);
         }
+        const on = this.words.findIndex(({ key }) => key === "ON");
+        const isFilter = this.words.slice(on, last + 1).some(({ key }) => key === "WHERE") || this.key(bracket - 1) === "INCLUDE";
+        if (on > 0 && on < last && isFilter && this.key(0) === "CREATE" && this.words.slice(0, on).some(({ key }) => key === "INDEX")) {
+            return this.tableAt(on + 1);
+        }
         const start = this.words.findIndex(({ key }, index) => key === "TABLE" && /^(?:ALTER|CREATE)$/.test(this.key(index - 1))) + 1;
         const behind = this.words.slice(Math.max(0, last - 3), last + 1).map(({ key }) => key);
         const isKey = bracket > 1 && [bracket - 1, bracket - 2].some((index) => /^(?:CHECK|INDEX|KEY|UNIQUE)$/.test(this.key(index)));
