@@ -22,16 +22,22 @@ function addParameters(request: Request, parameters: (string | number | null)[])
     }
 }
 
+/** The server's error after a trigger has rolled back. Why it did so is only in the trigger's own messages, which may not be errors. */
+const endedInTrigger = 3609;
+
 async function runBatch({ connection, lifeline, statements }: MssqlBatchSession, batch: Statement, sink: Sink): Promise<boolean> {
     const { text, parameters } = batch;
     const results = buildMssqlResultSetsFromRecordsets(sink);
     const startOf = lineFinder(text);
     let hasFailed = false;
+    /** The last message of a procedure or trigger. */
+    let said = "";
     const tell = (notice: MssqlNotice) => {
         hasFailed ||= notice.class > 10;
         const message = mssqlMessage(notice, text, startOf);
         if (message) {
-            sink.message(message);
+            sink.message(notice.number === endedInTrigger && said !== "" ? { ...message, detail: `It said: ${said}` } : message);
+            said = notice.procName === "" ? said : notice.message;
         }
     };
     const sent = new Promise<boolean>((resolve) => {

@@ -98,6 +98,18 @@ test("results, counts and messages arrive in the server's order, and errors have
     ]);
 });
 
+test("if a trigger rolls back, its error contains the trigger's reason", async () => {
+    const session = await open(() =>
+        Buffer.concat([
+            say.message(50_000, 10, "Employees can't be deleted.", 9, "HumanResources.dEmployee"),
+            say.message(3609, 16, "The transaction ended in the trigger. The batch has been aborted."),
+            say.done({ failed: true, last: true }),
+        ]),
+    );
+    const { told } = await recordRun(session, "DELETE FROM Employee");
+    expect(told).toMatchObject([{ severity: "info" }, { severity: "error", detail: "It said: Employees can't be deleted." }]);
+});
+
 test("an error in the text of a procedure is marked there", async () => {
     const session = await open(() =>
         Buffer.concat([
