@@ -16,11 +16,18 @@ const packageMembers: Record<string, string[]> = {
     DBMS_METADATA: ["GET_DDL", "GET_DEPENDENT_DDL", "SET_TRANSFORM_PARAM", "SESSION_TRANSFORM"],
 };
 
-/** Returns the attributes that PL/SQL allows after a name and `%`. */
+/** Returns the attributes that PL/SQL and PL/pgSQL allow after a name and `%`. */
 export function attributesBehind(engine: EngineId, before: readonly Word[], declared: readonly Column[]): string[] | undefined {
     const [owner, sign] = before.slice(-2);
-    if (engine !== "oracle" || sign?.key !== "%" || owner?.end !== sign.start) {
+    if (!/^(?:oracle|pgsql)$/.test(engine) || sign?.key !== "%" || owner?.end !== sign.start) {
         return undefined;
+    }
+    if (engine === "pgsql") {
+        // Elsewhere, the sign divides.
+        const isDeclared = /^(?:CREATE|DECLARE)$/.test(
+            before.findLast(({ key }) => /^(?:BEGIN|CREATE|DECLARE|SELECT)$/.test(key))?.key ?? "",
+        );
+        return isDeclared ? typeAttributes : undefined;
     }
     const type = declared.findLast(({ name }) => name.toUpperCase() === owner.key)?.type ?? "";
     return owner.key === "SQL" || /cursor/i.test(type)

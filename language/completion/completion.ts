@@ -141,7 +141,7 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
     const head = Math.min(near, first + longestHead);
     return {
         text,
-        statement: { start: near, end: Math.min(whole.start + body.end - opening, start + farthestName) },
+        statement: { start: near, end: Math.min(Math.max(start, whole.start + body.end - opening), start + farthestName) },
         start,
         parameters: [...variablesIn(own, engine, wordsIn(own, engine)), ...variablesIn(text, engine, wordsIn(text, engine, first, head))],
         isInRoutine: true,

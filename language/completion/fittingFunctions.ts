@@ -239,6 +239,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
         selected.has(name)
         || (lastBlock !== "CATCH" && name.startsWith("ERROR_"))
         || (isColumn && ofSearches.test(name))
+        || (name === "ANY" && last?.key !== "=")
         || (readsData && (ofCatalogs.test(name) || ofIdentities.test(name)))
         || (isDeep && ofRows.test(name))
         || (isInQuery && engine === "oracle" && ofHandlers.test(name))

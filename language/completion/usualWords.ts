@@ -50,6 +50,7 @@ const usualWords: Record<EngineId, UsualWords> = {
             "": "SELECT",
             "ENGINE =": "InnoDB MyISAM MEMORY",
             DEFAULT: "CURRENT_TIMESTAMP NULL",
+            DETERMINISTIC: "BEGIN READS",
             "ON UPDATE": "CURRENT_TIMESTAMP CASCADE",
             " SET": "NAMES FOREIGN_KEY_CHECKS SQL_MODE SESSION GLOBAL",
             "CHARSET =": charsets,
@@ -108,7 +109,7 @@ export function usualBehind(engine: EngineId, before: readonly Word[]): string[]
 
 /** The first words of statements in a PL/pgSQL routine. */
 const routineWords = listed(
-    "RETURN IF FOR RAISE SELECT PERFORM END BEGIN ELSE ELSIF EXCEPTION EXECUTE EXIT LOOP WHILE CONTINUE FOREACH DECLARE",
+    "RETURN IF FOR RAISE SELECT PERFORM END BEGIN ELSE ELSIF EXCEPTION EXECUTE EXIT LOOP WHILE WHEN CONTINUE FOREACH DECLARE GET",
 );
 /** By the first word of a routine's statement. */
 const goesOn: Record<string, string> = {
@@ -121,6 +122,9 @@ const goesOn: Record<string, string> = {
     END: "IF LOOP CASE",
     RAISE: "EXCEPTION NOTICE WARNING",
     RETURN: "NEW NULL QUERY NEXT",
+    EXIT: "WHEN",
+    CONTINUE: "WHEN",
+    GET: "DIAGNOSTICS STACKED",
 };
 
 const exceptions = listed("OTHERS UNIQUE_VIOLATION NO_DATA_FOUND FOREIGN_KEY_VIOLATION UNDEFINED_TABLE RAISE_EXCEPTION DIVISION_BY_ZERO");
@@ -135,7 +139,7 @@ export function routineWordsBehind(statement: readonly Word[]): string[] {
     if (handles) {
         return last === "EXCEPTION" ? ["WHEN"] : last === "WHEN" || last === "OR" ? exceptions : ["THEN", "OR"];
     }
-    if (first === "FOR" && last === "IN") {
+    if ((first === "FOR" && last === "IN") || (first === "RETURN" && last === "QUERY")) {
         return listed("SELECT EXECUTE REVERSE");
     }
     // The condition must be complete.
