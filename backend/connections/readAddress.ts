@@ -57,7 +57,7 @@ const withoutGaps = <Values extends object>(values: Values): Values =>
 /** Reads "db", "db:5432", "[::1]:5432" or "tcp:db\\SHOP,1433". */
 export function readServer(text: string, engine: EngineId): Pick<SavedConnection, "host" | "port"> {
     const server = text.trim().replace(/^(tcp|np|lpc|admin):/i, "");
-    const [, address, addressPort] = /^\[([^\]]+)\](?::(\d+))?$/.exec(server) ?? [];
+    const [, address, addressPort] = /^\[([^\]]+)\](?:[:,]\s*(\d+))?$/.exec(server) ?? [];
     if (address) {
         return withoutGaps({ host: address, port: addressPort ? Number(addressPort) : undefined });
     }
@@ -81,6 +81,14 @@ function addressOf(engine: EngineId, settings: Settings): Address {
         leftOut.push({
             what: `${otherHosts.length} more ${otherHosts.length === 1 ? "address" : "addresses"}`,
             why: "A connection can only have one server, so the first one is used.",
+        });
+    }
+    const isEntra = /^active ?directory/i.test(settings.get("authentication") ?? "");
+    const isWindows = /^(?:true|yes|sspi)$/i.test(settings.get("integratedsecurity") ?? settings.get("trustedconnection") ?? "");
+    if (engine === "mssql" && (isEntra || isWindows)) {
+        leftOut.push({
+            what: isEntra ? "Signing in with Microsoft Entra" : "Signing in as the current Windows user",
+            why: `Enter a SQL Server login${isEntra ? "" : ", or DOMAIN\\user and its password"}.`,
         });
     }
     return {

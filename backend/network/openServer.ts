@@ -11,8 +11,18 @@ export function hostOf({ engine, host = "localhost" }: SavedConnection): { host:
     return { host: name === "." || name === "(local)" ? "localhost" : name, instance };
 }
 
+/** LocalDB, which only has a named pipe, and the addresses of such pipes. */
+const isPipe = /^(?:\(localdb\)|\\\\)/i;
+
 /** Returns the address of the connection's own server. */
 export async function addressOf({ connection, proxy }: Target): Promise<{ host: string; port: number }> {
+    if (connection.engine === "mssql" && isPipe.test(connection.host ?? "")) {
+        throw new ConnectError(
+            "port",
+            "This server can only be reached through a named pipe, which Pelquin doesn't support.",
+            "Use one that accepts connections by TCP/IP. SQL Server Express can do that, LocalDB can't.",
+        );
+    }
     const { host, instance } = hostOf(connection);
     const usual = "port" in engines[connection.engine] ? (engines[connection.engine] as { port: number }).port : 0;
     if (connection.port || !instance) {

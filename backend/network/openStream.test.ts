@@ -114,6 +114,7 @@ test("the port of a named SQL Server instance is looked up", async () => {
     await expect(findInstancePort("127.0.0.1", "OTHER", port)).rejects.toThrow("doesn't accept connections over the network");
     expect(await addressOf(at(".\\SHOP", { port: 50 }))).toEqual({ host: "localhost", port: 50 });
     expect(await addressOf(at("db"))).toEqual({ host: "db", port: 1433 });
+    await expect(addressOf(at("(localdb)\\MSSQLLocalDB"))).rejects.toThrow("named pipe");
     await expect(addressOf(at("db\\SHOP", { tunnel: { sign: "agent", host: "a" } }))).rejects.toThrow("Enter the port.");
 });
 
