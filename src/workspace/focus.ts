@@ -213,7 +213,20 @@ function replaceLostHolder({ target, relatedTarget }: FocusEvent): void {
     });
 }
 
+/**
+ * The browser undoes the last change to any field in the window, and moves the focus there. Someone who presses Ctrl+Z in a list or in another
+ * field doesn't mean that one, unless both are in the same form.
+ */
+function undoHere(event: InputEvent): void {
+    const holder = document.activeElement as HTMLInputElement | null;
+    const changed = event.target as HTMLInputElement;
+    if (event.inputType.startsWith("history") && changed !== holder && !(holder?.form && holder.form === changed.form)) {
+        event.preventDefault();
+    }
+}
+
 export function keepKeysInContent(): void {
+    addEventListener("beforeinput", undoHere);
     addEventListener("mousedown", returnKeys);
     addEventListener("focusout", replaceLostHolder);
 }

@@ -146,6 +146,14 @@ test("a filtered result shows how many rows match", async () => {
     await window.page.getByRole("menuitem", { name: "Only rows with this value" }).click();
     await window.page.getByRole("heading", { name: "1 of 2 rows" }).waitFor();
     await window.page.getByRole("button", { name: "Export all matching rows" }).waitFor();
+    // In the rows, Ctrl+Z doesn't change the last field that the user has typed into.
+    const search = window.page.getByPlaceholder("Find an object");
+    await search.click();
+    await keyboard.type("sh");
+    await cell("Cup").click();
+    await keyboard.press("Control+Z");
+    expect(await search.inputValue()).toBe("sh");
+    await search.clear();
     // There is no room for the menu below the title.
     await window.page.getByRole("columnheader", { name: "name" }).click({ button: "right" });
     await window.page.getByRole("menuitem", { name: "Hide" }).click();
