@@ -470,6 +470,10 @@ export class ColumnFacts {
         return this.zonedMoments > 0 && this.farMoments === 0;
     }
 
+    get hasTexts(): boolean {
+        return this.texts > 0;
+    }
+
     get hasEmpty(): boolean {
         return this.nothing + this.emptyTexts > 0;
     }

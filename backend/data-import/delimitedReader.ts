@@ -20,6 +20,7 @@ export class DelimitedReader implements RowReader {
     private readonly take: RowTaker;
     private readonly width: number;
     private readonly hasSlashes: boolean;
+    private readonly endsEarly: boolean;
     private readonly row = new FileRow();
     private rest = "";
     /** The rest can't contain a complete row until it has reached this length. */
@@ -28,12 +29,16 @@ export class DelimitedReader implements RowReader {
     /** Whether the last piece ended with "\r", so that "\n" at the start of the next one doesn't count as an empty line. */
     private isAfterReturn = false;
 
-    /** Some programs end each line with a delimiter. Empty values after the first `width` ones are therefore ignored. */
-    constructor(delimiter: string, take: RowTaker, width = Infinity, hasSlashes = false) {
+    /**
+     * Some programs end each line with a delimiter. Empty values after the first `width` ones are therefore ignored. With `endsEarly`, they
+     * are added to shorter lines. A single value is more often a note.
+     */
+    constructor(delimiter: string, take: RowTaker, width = Infinity, hasSlashes = false, endsEarly = false) {
         this.delimiter = delimiter;
         this.take = take;
         this.width = width;
         this.hasSlashes = hasSlashes;
+        this.endsEarly = endsEarly;
     }
 
     write(piece: string): void {
@@ -130,6 +135,9 @@ export class DelimitedReader implements RowReader {
             }
             while (count > this.width && row.how[count - 1] === written.nothing) {
                 count--;
+            }
+            while (this.endsEarly && count > 1 && count < this.width) {
+                row.set(count++, 0, 0, written.nothing);
             }
             row.count = count;
             row.line = this.line;

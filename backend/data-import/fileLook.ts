@@ -58,6 +58,9 @@ export class FileLook implements RowTaker {
     private readonly width: number | undefined;
     private readonly keepsEmpty: boolean;
     private readonly facts: ColumnFacts[] = [];
+    /** The same for lines with fewer values than expected. */
+    private readonly shortFacts: ColumnFacts[] = [];
+    private shortLines = 0;
     private readonly shown: ShownRow[] = [];
     /** The first row may contain the names, so it is added only after all the others. */
     private first: FirstRow | undefined;
@@ -106,6 +109,11 @@ export class FileLook implements RowTaker {
             for (let column = count; column < facts.length; column++) {
                 facts[column]?.add(text, 0, 0, written.nothing);
             }
+        } else if (count > 1 && count < width) {
+            this.shortLines++;
+            for (let column = 0; column < count; column++) {
+                (this.shortFacts[column] ??= new ColumnFacts(this.quotesMeanText)).add(text, from[column]!, to[column]!, how[column]!);
+            }
         }
     }
 
@@ -122,6 +130,17 @@ export class FileLook implements RowTaker {
     get betterWidth(): number | undefined {
         const width = usualWidth(this.widths);
         return this.widths.size === 0 || width === this.width ? undefined : width;
+    }
+
+    /**
+     * Whether shorter lines only leave out empty values at their end. If they were parts of lines with a line break, some would begin with a
+     * text, so this is only clear if the first column has none. A single one may have been cut off.
+     */
+    get endsEarly(): boolean {
+        const areTexts = this.facts.map(({ isText }) => isText);
+        return (
+            this.shortLines > 1 && areTexts[0] === false && this.shortFacts.every((short, column) => areTexts[column] || !short.hasTexts)
+        );
     }
 
     /** `names` are the column names if they don't come from a row. `delimiter` is that of a text file, or "" with one value per line. */

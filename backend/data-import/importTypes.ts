@@ -47,6 +47,8 @@ export type FileForm =
           isUnnamed?: boolean;
           /** Whether lines such as ";;;" are rows. */
           keepsEmpty?: boolean;
+          /** Whether lines end with their last value, whatever the width, as some spreadsheets write them. */
+          endsEarly?: boolean;
       }
     /**
      * `names` are the member names of all objects, in the order of their first appearance; `within` is the member that contains the list of

@@ -193,6 +193,13 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
         4,
     ],
     [
+        "a note with more commas than the table",
+        "Stock, May 2026, all shops, final\nid,name,kg\n1,Mia,2.5\n2,Tom,3.5\n",
+        ["id integer(32)", "name text", "kg decimal(10,2)"],
+        2,
+    ],
+    ["such a note above texts", "Staff, May 2026, final\nname,town\nMia,Rome\nTom,Oslo\nZoë,Bern\n", ["name text", "town text"], 4],
+    [
         "more notes than rows",
         "Bank;A\nIBAN;1\nName;Mia\nFrom;May\nTo;June\n\nday;text;price;in\n03.04.26;Rent;-2,50;EUR\n14.04.26;Food;-3,50;EUR\n",
         ["day date", "text text", "price decimal(10,2)", "in text"],
@@ -253,6 +260,17 @@ test("a file that gained a column is read with the width of most of its rows, ev
     const seen = await look(`May,\na,b\n${rowsOf(30_000, (at) => `${at},x`)}${rowsOf(40_000, (at) => `${at},x,2026-04-03`)}`);
     expect(seen.form).toMatchObject({ width: 3 });
     expect(written(seen)).toEqual(["a integer(32)", "b text", " date"]);
+});
+
+test.each([
+    ["a few lines without a last value", "id;name;note\n1;Mia\n2;Tom;x\n3;Zoë\n", true],
+    ["most lines without one", "name;town;note\nMia;Rome\nTom;Oslo\nAnn;Lima\nLea;Kiel\nZoë;Bern;x\n", true],
+    ["parts of lines with a line break", "id;note;kg\n1;two\nlines;5\n2;a;6\n3;two\nlines;7\n4;b;8\n", undefined],
+    ["a last line that was cut off", "id;name;kg\n1;Mia;5\n2;Tom;6\n3;Zo", undefined],
+])("shorter lines are rows if they only leave out empty values: %s", async (_, text, endsEarly) => {
+    const { form, shown, hasNames } = await look(text);
+    expect([hasNames, (form as { endsEarly?: boolean }).endsEarly]).toEqual([true, endsEarly]);
+    expect(shown[0]!.values.length).toBe(text.includes("lines") ? 2 : 3);
 });
 
 test("a quote after a backslash is noticed wherever it is in the file", async () => {

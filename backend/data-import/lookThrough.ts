@@ -37,18 +37,20 @@ const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).fil
 
 /**
  * Returns the number of values per line, and how many lines have it. Some programs end each line with a delimiter, except the one with the
- * names.
+ * names. `first` is the number of values in the first line, and `alike` how many lines have as many.
  */
-function widthOf(text: string, delimiter: string, hasSlashes: boolean): { width: number; fitting: number } {
+function widthOf(text: string, delimiter: string, hasSlashes: boolean): { width: number; fitting: number; first: number; alike: number } {
     const times = new Map<number, number>();
     /** The number of values up to the last one that isn't empty, for the lines with each number of values. */
     const filled = new Map<number, number>();
     const counts: number[] = [];
+    let first = 0;
     const take: RowTaker = {
         row(row) {
             const { count, how } = row;
             if (!isEmptyLine(row)) {
                 const last = how.subarray(0, count).findLastIndex((each) => each !== written.nothing);
+                first ||= last + 1;
                 times.set(count, (times.get(count) ?? 0) + 1);
                 filled.set(count, Math.max(filled.get(count) ?? 0, last + 1));
                 counts.push(count);
@@ -61,7 +63,12 @@ function widthOf(text: string, delimiter: string, hasSlashes: boolean): { width:
     reader.end();
     const width = usualWidth(times);
     const least = Math.max(1, filled.get(width) ?? 0);
-    return { width: counts.find((count) => count >= least && count <= width) ?? width, fitting: times.get(width) ?? 0 };
+    return {
+        width: counts.find((count) => count >= least && count <= width) ?? width,
+        fitting: times.get(width) ?? 0,
+        first,
+        alike: times.get(first) ?? 0,
+    };
 }
 
 /** Whether a quote after a backslash may not end its value. It does in "C:\". */
@@ -85,7 +92,7 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
     const plain = widthOf(text, delimiter, false);
     const slashed = hasSlashedQuotes(text, delimiter) ? widthOf(text, delimiter, true) : undefined;
     const hasSlashes = slashed !== undefined && slashed.fitting >= plain.fitting;
-    const { width } = hasSlashes ? slashed : plain;
+    const { width, first, alike } = hasSlashes ? slashed : plain;
     const form = {
         kind: "delimited",
         encoding,
@@ -99,6 +106,16 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         return form;
     }
     const below = known.keepsNotes ? undefined : namesBelowNotes(text, form, known);
+    if (!below && first > width && width > 1) {
+        // If most lines have no value in the last columns, only the names show how many there are. A note may have as many commas.
+        const named = { ...form, width: first, endsEarly: true };
+        const look = createTextLook(named, known);
+        look.write(text);
+        const { hasNames, columns } = look.rows.result(known);
+        if (hasNames && (alike > 1 || columns.some(({ type }) => type.kind !== "text"))) {
+            return named;
+        }
+    }
     return { ...form, ...(below ?? (isLastUnnamed(text, form, known) && { isUnnamed: true })) };
 }
 
@@ -309,17 +326,26 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     let best = await readAll(form);
     if (form.kind === "delimited") {
         let final = form;
+        const readAgain = async (more: Partial<typeof form>): Promise<void> => {
+            final = { ...final, ...more };
+            best = await readAll(final);
+        };
         if (!form.hasSlashes && best.hasSlashes()) {
             const slashed = { ...form, hasSlashes: true };
             const look = await readAll(slashed);
             [final, best] = look.rows.fitting >= best.rows.fitting ? [slashed, look] : [final, best];
         }
+        if (best.rows.endsEarly) {
+            await readAgain({ endsEarly: true });
+        }
         const { betterWidth } = best.rows;
         if (betterWidth !== undefined) {
             // A file that gains a column doesn't get another name.
             const gained = betterWidth === final.width + 1 && best.rows.result(known).hasNames;
-            const start = gained ? { isUnnamed: true } : { from: undefined, notes: undefined };
-            best = await readAll({ ...final, width: betterWidth, ...start });
+            await readAgain({ width: betterWidth, ...(gained ? { isUnnamed: true } : { from: undefined, notes: undefined }) });
+            if (best.rows.endsEarly) {
+                await readAgain({ endsEarly: true });
+            }
         }
     }
     return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
