@@ -295,16 +295,21 @@ class MssqlStructure {
                 continue;
             }
             const role = roleOf(row);
+            const parts = (columns.get(`${row.object} ${row.number}`) ?? []).map((part) => ({
+                column: this.columnName(row.object, part.column),
+                isExpression: false,
+                descending: isTrue(part.isDescending),
+                options: optionsOf({ include: when(isTrue(part.isIncluded)) }),
+            }));
+            if (parts.some(({ column }) => column === "")) {
+                // It belongs to a column that only the server uses, as in graph tables.
+                continue;
+            }
             owner.indexes?.push({
                 name: row.name,
                 named: !isTrue(row.isMadeUp),
                 role,
-                parts: (columns.get(`${row.object} ${row.number}`) ?? []).map((part) => ({
-                    column: this.columnName(row.object, part.column),
-                    isExpression: false,
-                    descending: isTrue(part.isDescending),
-                    options: optionsOf({ include: when(isTrue(part.isIncluded)) }),
-                })),
+                parts,
                 options: optionsOf({
                     // By default, only a primary key is clustered.
                     using: when(row.type !== (role === "primary key" ? "CLUSTERED" : "NONCLUSTERED"), row.type.toLowerCase()),
