@@ -182,6 +182,11 @@ test.each<[EngineId, string, string]>([
     ["mssql", "SELECT 1 FROM sales sa WHERE EXISTS (SELECT 1 FROM shops sh WHERE sh.id = s‸", "sa sh"],
     ["mssql", "MERGE t USING source AS so ON t.a = so.a WHEN NOT MATCHED THEN INSERT (a) VALUES (s‸", "so"],
     ["oracle", "select seq.n‸ from dual", "NEXTVAL"],
+    [
+        "oracle",
+        "create package body x is procedure log_it (p_place varchar2, p_text varchar2) is begin null; end; procedure y is begin log_it(p_place => 1, p‸",
+        "p_text",
+    ],
     ["oracle", "declare v_city varchar2(9); begin null; exception when no_data_found then null; when o‸", "OTHERS"],
     ["mysql", "CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET n‸", "NEW"],
     ["mssql", "CREATE TABLE t (d1 int, d2 int, d3 int, d4 int, d5 int)\nGO\nSELECT d‸ FROM t JOIN departments dep ON d1 = dep.id", "dep"],

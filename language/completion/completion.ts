@@ -4,7 +4,7 @@ import { ScriptReader, simpleStatements, statementStarts, wordsIn, type Span, ty
 import { routineText } from "../checks/routineText.ts";
 import { attributesBehind, membersOf } from "./attributes.ts";
 import type { ExpectationFinder, Expectations } from "./expectations.ts";
-import { fitOf, ofGroups, ofRows, repeatedBehind } from "./fittingFunctions.ts";
+import { fitOf, listAround, ofGroups, ofRows, repeatedBehind } from "./fittingFunctions.ts";
 import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
 import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.ts";
@@ -73,6 +73,9 @@ const farthestName = 15_000;
 
 /** In characters: the beginning of a routine, with its parameters and variables. */
 const longestHead = 5000;
+
+/** In characters: how far away the declaration of a called routine may be. */
+const farthestRoutine = 100_000;
 
 /** In characters: a dollar quote with its tag. */
 const longestOpening = 100;
@@ -429,6 +432,18 @@ export class Completer {
         offers.push(
             ...(procedure ? parametersOf(reader.text, procedure) : []).map((one) => offerOf(one, "variable", mostLikely + nameScore)),
         );
+        const isNext = takesValue && (engine === "oracle" || engine === "pgsql") && /^[(,]$/.test(before.at(-1)?.key ?? "");
+        const call = isNext ? before.slice(listAround(before).open - 1) : [];
+        if (call[1]?.key === "(" && call[0]!.kind === "word") {
+            // After a named argument, all others must be named, too.
+            const isNamed = call.some(({ key }, at) => key === ">" && call[at - 1]!.key === "=" && call[at]!.depth === call[1]!.depth + 1);
+            const near = text.slice(Math.max(0, start - farthestRoutine), start + farthestRoutine);
+            const score = nameScore + (isNamed ? mostLikely : -0.55);
+            const parameters = namedParameters(near, engine, call[0]!.key).filter(({ name }) =>
+                call.every(({ key }, at) => key !== name.toUpperCase() || call[at + 1]?.key !== "="),
+            );
+            offers.push(...parameters.map((one) => ({ ...offerOf(one, "variable", score), written: `${one.name} => ` })));
+        }
         let precedesTables = false;
         if (takesValue) {
             const hasRows = !isInValues(before) || clauseBefore(before, /^(?:MERGE|;)$/) === "MERGE";
@@ -820,6 +835,14 @@ function parametersOf(text: string, procedure: string): Column[] {
         }
     }
     return [];
+}
+
+/** Returns the parameters of a routine in PL/SQL or PL/pgSQL that a text declares. */
+function namedParameters(text: string, engine: EngineId, routine: string): Column[] {
+    const found = new RegExp(`\\b(?:function|procedure)\\s+(?:[\\w$#]+\\.)?${routine.replaceAll("$", "\\$")}\\s*\\(`, "i").exec(text);
+    const words = found ? wordsIn(text, engine, found.index, found.index + longestHead) : [];
+    const end = words.findIndex(({ key, depth }) => key === ")" && depth === 0);
+    return variablesIn(text, engine, words.slice(0, end + 1));
 }
 
 /** The most recently used variables come first. */

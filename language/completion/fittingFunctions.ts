@@ -82,7 +82,7 @@ interface List {
 }
 
 /** Returns the list that a position belongs to: arguments, the values of a row, or the columns of a SELECT. */
-function listAround(before: readonly Word[], end = before.length): List {
+export function listAround(before: readonly Word[], end = before.length): List {
     const items: number[] = [];
     let depth = 0;
     for (let at = end - 1; at >= 0; at--) {
