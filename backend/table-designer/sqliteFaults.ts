@@ -36,13 +36,18 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
             return [];
         }
     };
-    const readable = await ask({
-        text: "SELECT name, type = 'view' FROM pragma_table_list WHERE schema = 'main' AND type IN ('view', 'virtual')",
-    });
-    for (const [table, isView] of readable.map((row) => row.map(String)) as [string, string][]) {
-        // A full-text index looks for its table only when it reads a row.
-        const [kind, rows] = isView === "1" ? ["view", 0] : ["virtual table", 1];
-        await tryOut({ text: `SELECT * FROM ${name(table)} LIMIT ${rows}` }, (why) => `The ${kind} ${table} would stop working: ${why}.`);
+    const relations = await ask({ text: "SELECT type, name FROM pragma_table_list WHERE schema = 'main'" });
+    for (const [type, relation] of relations.map((row) => row.map(String)) as [string, string][]) {
+        const path = name(relation);
+        if (type === "view") {
+            await tryOut({ text: `SELECT * FROM ${path} LIMIT 0` }, (why) => `The view ${relation} would stop working: ${why}.`);
+        } else if (type === "virtual") {
+            // A full-text index looks for its table only when it reads a row.
+            await tryOut({ text: `SELECT * FROM ${path} LIMIT 1` }, (why) => `The virtual table ${relation} would stop working: ${why}.`);
+        } else if (type === "table") {
+            // Functions in defaults are only looked up for new rows.
+            await tryOut({ text: `EXPLAIN INSERT INTO ${path} DEFAULT VALUES` }, (why) => `${relation} would refuse new rows: ${why}.`);
+        }
     }
     const triggered = await ask({ text: "SELECT DISTINCT tbl_name FROM sqlite_schema WHERE type = 'trigger'" });
     for (const table of triggered.map(([table]) => String(table))) {

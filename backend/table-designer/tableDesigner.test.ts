@@ -561,6 +561,10 @@ create trigger named instead of insert on names begin insert into parents (t, n)
             [{ indexes: [] }, 'A foreign key of children would stop working: foreign key mismatch - "children" referencing "parents".'],
             [{ columns: [id, { ...t, name: "title" }, old, n] }, "The virtual table search would stop working: no such column: T.t."],
             [{ columns: [id, t, { ...n, type: "TEXT" }] }, "A trigger of children would stop working: no such column: old."],
+            [
+                { columns: [id, t, old, { ...n, value: { from: "default", expression: "now()" } }] },
+                "parents would refuse new rows: unknown function: now().",
+            ],
             [{ columns: [id, t, { ...old, type: "ANY" }] }, "A trigger of names would stop working: table parents has no column named n."],
         ];
         for (const [change, why] of cases) {
