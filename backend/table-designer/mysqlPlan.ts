@@ -255,6 +255,11 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
         // MySQL only renames a column if the defaults that use it are written again.
         const isTied = value.from === "default" && renamed.some((other) => mentions("mysql", value.expression, other));
         const isChanged = isMoved || isFollowing || (isTied && !isAlone) || !isDeepStrictEqual(change.before, withoutWas(column));
+        if (isAlone && !isStillComputed(change) && value.from === "expression" && computesFrom("mysql", change, renamed)) {
+            // The column keeps its values, but must stop being computed before the renaming.
+            const free = mysqlTableDdl.column({ ...change.before, name: was, value: { from: "nothing" } });
+            clauses.push({ sql: `MODIFY COLUMN ${free}`, does: "change", about: was, round: "drop" });
+        }
         if (isAlone ? isRenamed || isTied : isRenamed && !isChanged) {
             const sql = renaming(change.before, was, column.name, isTied || undefined);
             clauses.push({ sql, does: "change", about: was, round: "rename", renames });

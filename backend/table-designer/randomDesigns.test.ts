@@ -394,14 +394,17 @@ test.each(running)(
                     design,
                     shown.map((step) => step.sql),
                 );
-            /** Only the server notices the mistake, and MySQL has already made some changes by then. */
+            /** Only the server notices an unknown type or a taken name, and MySQL has already made some changes by then. */
             const saveAfterMistake = async () => {
-                const wrong = addPart(draft, "columns", column("wrong", "no_such_type")).draft;
+                const isTaken = seed % 2 === 0;
+                const wrong = isTaken ? { ...draft, name: "other" } : addPart(draft, "columns", column("wrong", "no_such_type")).draft;
                 const first = await planned(designOf(wrong, engine));
                 const refused = await save(before!, designOf(wrong, engine), first);
                 const now = refused.read.design!;
                 const left = rebase(wrong, now, engine, first.slice(0, refused.is === "refused" ? refused.done : 0));
-                const right = dropPart(left, "columns", left.columns.find((row) => row.now.name === "wrong")!.id);
+                const right = isTaken
+                    ? { ...left, name: draft.name }
+                    : dropPart(left, "columns", left.columns.find((row) => row.now.name === "wrong")!.id);
                 return save(now, designOf(right, engine), await planned(designOf(right, engine), now));
             };
             const done = await (engine === "mysql" && seed % 3 === 0 ? saveAfterMistake() : save(before!, after, steps));

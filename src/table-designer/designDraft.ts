@@ -325,8 +325,11 @@ export function rebase(draft: Draft, design: TableDesign, engine: EngineId, done
         for (const row of added) {
             look(row, [row.now]);
         }
-        const isLeft = ({ before, now, isDropped }: DraftRow<Parts[List]>): boolean =>
-            !isDropped && (done.length > 0 || !before || !isEqual(before, now));
+        // The save may have added parts to which the server has given a name.
+        const created = done.length > 0 ? theirs.filter((row) => !isAmong(old[list], row.now) && ![...found.values()].includes(row)) : [];
+        added.filter(({ now }) => now.name === "").forEach((row, at) => created[at] && found.set(row, created[at]));
+        const isLeft = (row: DraftRow<Parts[List]>): boolean =>
+            !row.isDropped && (!row.before || !isEqual(row.before, row.now) || (done.length > 0 && !isGone(draft, list, row)));
         const ids = new Map(mine.map((row) => [row, found.get(row)?.id ?? (row.before && isLeft(row) ? newId() : row.id)]));
         if (list === "columns") {
             ids.forEach((id, row) => columnIds.set(row.id, id));
@@ -335,7 +338,7 @@ export function rebase(draft: Draft, design: TableDesign, engine: EngineId, done
             const { before, now, isDropped, isMoved } = row;
             const other = found.get(row);
             if (other) {
-                const part = before ? merged(named(before), named(now), other.now) : named(now);
+                const part = before ? merged(named(before), named(now), other.now) : now.name === "" ? other.now : named(now);
                 return [{ ...other, now: part, ...(isDropped && { isDropped }), ...(isMoved && { isMoved }) }];
             }
             return isLeft(row) ? [{ id: ids.get(row)!, now: named(now) }] : [];
