@@ -9,7 +9,7 @@ import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { freePort, hasSshServer, makeKey, startSshServer, type SshServer } from "../../tools/sshServer.ts";
 import { startScriptedSqlServer } from "../../tools/scriptedSqlServer.ts";
 import type { SavedConnection, SshTunnel, Target } from "../connections/savedConnection.ts";
-import { refusalOf } from "../connections/refusals.ts";
+import { isWrongPassword, refusalOf } from "../connections/refusals.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import type { Diagnosis, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
 import { diagnose } from "./diagnosisTask.ts";
@@ -121,6 +121,11 @@ describe.runIf(server)("a server with TLS", () => {
 });
 
 const postgresql = await databaseServer("postgresql");
+
+test("SQL Server's words for a wrong Windows password and for a server in maintenance aren't taken literally", () => {
+    expect(isWrongPassword("mssql", "18452 Login failed. The login is from an untrusted domain.")).toBe(true);
+    expect(isWrongPassword("mssql", "18401 Login failed for user 'anna'. Reason: Server is in script upgrade mode.")).toBe(false);
+});
 
 test.each([
     [`28000: no pg_hba.conf entry for host "1.2.3.4", user "anna", database "shop", no encryption`, { tls: "verify" }],

@@ -149,10 +149,18 @@ const refusals = {
         { sign: /\b18470\b|\b18486\b/, ...locked },
         { sign: /\b18487\b|\b18488\b/, ...expired },
         {
-            sign: /\b18452\b/,
+            sign: /\b(?:18401|18451|18461)\b/,
             step: "sign-in",
-            what: "The server only accepts Windows users.",
-            advice: "Enter a Windows domain and user, or ask the administrator to allow SQL Server logins.",
+            what: "The server only lets administrators in at the moment.",
+            advice: "It may be starting or being updated. Try again later.",
+            passes: true,
+        },
+        { sign: /\b109(?:28|29|36)\b/, ...full },
+        {
+            // The server's message only speaks of the domain, even after a wrong password.
+            sign: /\b18452\b/,
+            ...wrongPassword,
+            advice: "Type the domain, the user and the password again. If they are right, the server may not trust this domain.",
         },
         {
             sign: /Login failed for user ''/,
