@@ -61,7 +61,8 @@ const tableQueries = (condition: string) =>
                 i.fill_factor, i.is_padded, i.is_disabled, CASE WHEN i.has_filter = 1 THEN COALESCE(i.filter_definition, N'${hiddenCondition}') END, CASE WHEN ds.is_default = 0 THEN ds.name END,
                 (SELECT COL_NAME(pc.object_id, pc.column_id) FROM sys.index_columns AS pc
                     WHERE pc.object_id = i.object_id AND pc.index_id = i.index_id AND pc.partition_ordinal = 1), p.compression,
-                (SELECT QUOTENAME(u.name) + N' FOR ' + x.secondary_type_desc FROM sys.xml_indexes AS x
+                (SELECT QUOTENAME(u.name) + CASE x.secondary_type WHEN 'P' THEN N' FOR PATH' WHEN 'V' THEN N' FOR VALUE' ELSE N' FOR PROPERTY' END
+                    FROM sys.xml_indexes AS x
                     JOIN sys.indexes AS u ON u.object_id = x.object_id AND u.index_id = x.using_xml_index_id
                     WHERE x.object_id = i.object_id AND x.index_id = i.index_id)
             FROM sys.indexes AS i JOIN sys.objects AS o ON o.object_id = i.object_id
