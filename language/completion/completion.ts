@@ -771,7 +771,7 @@ const isAlone = /^(?:CASE|NULL)$/i;
 /** Words that nearly always follow certain others. */
 const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [
     // Not an argument of a function.
-    [/(?:^|\W |\b(?:ALL|AND|ANY|APPLY|AS|ELSE|EXISTS|FROM|IN|JOIN|LATERAL|OR|RETURN|SELECT|SOME|THEN|USING|WHERE) )\($/, ["SELECT"]],
+    [/(?:^|\W |\b(?:ALL|AND|ANY|APPLY|AS|BY|ELSE|EXISTS|FROM|IN|JOIN|LATERAL|OR|RETURN|SELECT|SOME|THEN|USING|WHERE) )\($/, ["SELECT"]],
     [/SELECT$/, ["DISTINCT", "TOP"]],
     [/\b(?:AVG|COUNT|SUM|\w+_?AGG|GROUP_CONCAT) \($/, ["DISTINCT"]],
     [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],

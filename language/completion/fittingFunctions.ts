@@ -38,6 +38,9 @@ const ofCatalogs =
 /** Functions that find the server's own objects. */
 const ofIdentities = /^(?:(?:DB|INDEX|OBJECT|SCHEMA|TYPE)_ID|(?:DATABASE|OBJECT|SERVER)PROPERTY(?:EX)?)$/;
 
+/** Functions that name the schema in use, which is the database in MySQL. */
+const ofSchemas = /^(?:CURRENT_SCHEMA|DATABASE|SCHEMA(?:_NAME)?|USER)$/;
+
 /** Functions that name the user. */
 const ofUsers = /^(?:CURRENT_USER|ORIGINAL_LOGIN|SESSION_USER|SUSER_S?NAME|SYS_CONTEXT|SYSTEM_USER|USER)$/;
 
@@ -116,6 +119,9 @@ function functionsFor(name: string, declared: readonly Column[]): (name: string)
     }
     if (/(?:USER|USER_?NAME|LOGIN|(?:ED|_)BY)$/.test(name)) {
         return (other) => ofUsers.test(other);
+    }
+    if (/SCHEMA(?:_?NAME)?$/.test(name)) {
+        return (other) => ofSchemas.test(other);
     }
     if (/char|text|clob|^sysname/i.test(type)) {
         return (other) => ofTexts.test(other);
