@@ -65,16 +65,26 @@ function wordAround(bytes: Uint8Array): Uint8Array {
 
 /** What would make no sense in Windows-1252, by the encoding that spreadsheets use where it does. */
 const foreign: [Encoding, RegExp][] = [
-    // Two characters in a row, which would be quotes, dashes and the like.
-    ["shift_jis", /(?:[\x81-\x9f][\x40-\x7e\x80-\xfc]){2}/],
+    // Two characters in a row, which would be quotes, dashes and the like. A line may consist of dashes.
+    ["shift_jis", /([\x81-\x9f])(?!\1)[\x40-\x7e\x80-\xfc][\x81-\x9f][\x40-\x7e\x80-\xfc]/],
     // Letters such as "ł" within a word, which would be "³", "¹" or "¿".
     ["windows-1250", /[a-z][\xb3\xb9\xbf][a-z]/i],
 ];
 
+/** The last character may be incomplete. */
+function isValid(bytes: Uint8Array, encoding: Encoding): boolean {
+    try {
+        new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true });
+        return true;
+    } catch {
+        return false;
+    }
+}
+
 /** Guesses the encoding of a text that isn't valid UTF-8. */
 function localEncoding(bytes: Uint8Array): Encoding {
     const text = Buffer.from(bytes).toString("latin1");
-    return foreign.find(([, pattern]) => pattern.test(text))?.[0] ?? "windows-1252";
+    return foreign.find(([encoding, pattern]) => pattern.test(text) && isValid(bytes, encoding))?.[0] ?? "windows-1252";
 }
 
 /** Detects the encoding piece by piece. */
