@@ -72,11 +72,12 @@ const tableQueries = (condition: string) =>
                 ON p.object_id = i.object_id AND p.index_id = i.index_id
             WHERE ${condition} AND i.is_hypothetical = 0 AND i.type > 0 ORDER BY i.object_id, i.index_id`,
         ),
+        /** Columns of XML and spatial indexes have no place in a key. Others without one only decide about the partition of a row. */
         indexColumns: catalogQuery(
             "object index column isDescending isIncluded",
             `SELECT ic.object_id, ic.index_id, ic.column_id, ic.is_descending_key, ic.is_included_column
             FROM sys.index_columns AS ic JOIN sys.objects AS o ON o.object_id = ic.object_id
-            WHERE ${condition} AND (ic.key_ordinal > 0 OR ic.is_included_column = 1)
+            WHERE ${condition} AND (ic.key_ordinal > 0 OR ic.is_included_column = 1 OR ic.partition_ordinal = 0)
             ORDER BY ic.object_id, ic.index_id, ic.is_included_column, ic.key_ordinal, ic.index_column_id`,
         ),
         foreignKeys: catalogQuery(
