@@ -56,7 +56,7 @@ const tableQueries = (condition: string) =>
         ),
         /** Excludes heaps, which have no name. */
         indexes: catalogQuery(
-            "object number name type isUnique isPrimaryKey isUniqueKey isMadeUp ignoresDuplicates fillFactor isPadded isDisabled condition dataSpace partitionColumn compression xmlIndex",
+            "object number name type isUnique isPrimaryKey isUniqueKey isMadeUp ignoresDuplicates fillFactor isPadded isDisabled condition dataSpace partitionColumn compression xmlIndex boundingBox",
             `SELECT i.object_id, i.index_id, i.name, i.type_desc, i.is_unique, i.is_primary_key, i.is_unique_constraint, k.is_system_named, i.ignore_dup_key,
                 i.fill_factor, i.is_padded, i.is_disabled, CASE WHEN i.has_filter = 1 THEN COALESCE(i.filter_definition, N'${hiddenCondition}') END, CASE WHEN ds.is_default = 0 THEN ds.name END,
                 (SELECT COL_NAME(pc.object_id, pc.column_id) FROM sys.index_columns AS pc
@@ -64,7 +64,9 @@ const tableQueries = (condition: string) =>
                 (SELECT QUOTENAME(u.name) + CASE x.secondary_type WHEN 'P' THEN N' FOR PATH' WHEN 'V' THEN N' FOR VALUE' ELSE N' FOR PROPERTY' END
                     FROM sys.xml_indexes AS x
                     JOIN sys.indexes AS u ON u.object_id = x.object_id AND u.index_id = x.using_xml_index_id
-                    WHERE x.object_id = i.object_id AND x.index_id = i.index_id)
+                    WHERE x.object_id = i.object_id AND x.index_id = i.index_id),
+                (SELECT ${["xmin", "ymin", "xmax", "ymax"].map((side) => `CONVERT(nvarchar(40), b.bounding_box_${side}, 2)`).join(" + N' ' + ")}
+                    FROM sys.spatial_index_tessellations AS b WHERE b.object_id = i.object_id AND b.index_id = i.index_id)
             FROM sys.indexes AS i JOIN sys.objects AS o ON o.object_id = i.object_id
             LEFT JOIN sys.key_constraints AS k ON k.parent_object_id = i.object_id AND k.unique_index_id = i.index_id
             LEFT JOIN sys.data_spaces AS ds ON ds.data_space_id = i.data_space_id

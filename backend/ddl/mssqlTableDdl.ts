@@ -71,8 +71,9 @@ function createIndexText(table: TableName, index: Index): string {
     }
     if (using === "xml" || using === "spatial") {
         const other = index.options["using xml index"];
+        const box = index.options["bounding_box"];
         const primary = using === "xml" && other === undefined ? "PRIMARY " : "";
-        return `CREATE ${primary}${kind} ${on} (${keyParts(index)})${other === undefined ? "" : ` USING XML INDEX ${other}`}`;
+        return `CREATE ${primary}${kind} ${on} (${keyParts(index)})${other === undefined ? "" : ` USING XML INDEX ${other}`}${box === undefined ? "" : ` WITH (BOUNDING_BOX = (${box}))`}`;
     }
     const include = included(index);
     const unique = index.role === "unique index" ? "UNIQUE " : "";

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { exampleMssqlCatalog } from "../../tools/exampleCatalogs.ts";
+import { mssqlTableDdl } from "../ddl/mssqlTableDdl.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import { readCurrentText } from "./currentText.ts";
 import { readMssqlSchema } from "./mssqlSchemaReader.ts";
+import type { Index } from "./schemaModel.ts";
 
 test("the structure of a SQL Server database", async () => {
     const { objects, ...database } = await readMssqlSchema(exampleMssqlCatalog);
@@ -65,4 +67,19 @@ test("the text of a renamed view is read again under its new name and with its s
     expect(await readCurrentText("mssql", oldView, object)).toBe(
         "SET ANSI_NULLS OFF\nGO\nALTER VIEW sales.[New]]] AS SELECT 1 -- [sales].[New]]]\nGO\nSET ANSI_NULLS ON\nGO\n",
     );
+});
+
+test.each([
+    [{ using: "xml" }, "CREATE PRIMARY XML INDEX i ON dbo.t (a)"],
+    [{ using: "xml", "using xml index": "[x] FOR PATH" }, "CREATE XML INDEX i ON dbo.t (a) USING XML INDEX [x] FOR PATH"],
+    [{ using: "spatial", bounding_box: "0, 0, 9.5, 9" }, "CREATE SPATIAL INDEX i ON dbo.t (a) WITH (BOUNDING_BOX = (0, 0, 9.5, 9))"],
+])("an index with the options %o", (options: Record<string, string>, ddl) => {
+    const index: Index = {
+        name: "i",
+        named: true,
+        role: "index",
+        parts: [{ column: "a", isExpression: false, descending: false, options: {} }],
+        options,
+    };
+    expect(mssqlTableDdl.createIndex({ schema: "dbo", name: "t" }, index)).toBe(ddl);
 });

@@ -314,6 +314,8 @@ class MssqlStructure {
                     // By default, only a primary key is clustered.
                     using: when(row.type !== (role === "primary key" ? "CLUSTERED" : "NONCLUSTERED"), row.type.toLowerCase()),
                     "using xml index": row.xmlIndex || undefined,
+                    // Numbers such as 1.800000000000000e+002.
+                    bounding_box: row.boundingBox ? row.boundingBox.split(" ").map(Number).join(", ") : undefined,
                     where: row.condition || undefined,
                     ignore_dup_key: when(isTrue(row.ignoresDuplicates), "on"),
                     fillfactor: when(row.fillFactor !== "0" && row.fillFactor !== "", row.fillFactor),
