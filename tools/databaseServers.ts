@@ -77,8 +77,8 @@ export default async function setup(project: TestProject): Promise<() => Promise
                 const exited = new Promise((resolve) => {
                     server.process.once("exit", resolve);
                 });
-                // Its data isn't needed any more.
-                server.process.kill("SIGKILL");
+                // Its data isn't needed any more. PostgreSQL frees its shared memory only if it ends by itself.
+                server.process.kill(name === "postgresql" ? "SIGQUIT" : "SIGKILL");
                 await exited;
             }
         });
