@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { quotedName } from "../../language/sqlNames.ts";
+import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import { databaseOfTable, type Target } from "../connections/savedConnection.ts";
 import { askBackendSession } from "../metaInfo/askSession.ts";
@@ -121,7 +121,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
      */
     async function rewriteQuotedTexts(session: BackendSession, { connection, name }: TablePlace, signal: AbortSignal): Promise<void> {
         const found = await session.rows({ text: "SELECT name FROM pragma_table_info(?) LIMIT 1", parameters: [name] });
-        const [table, column] = [name, String(found[0]?.[0])].map((written) => quotedName("sqlite", written));
+        const [table, column] = [name, String(found[0]?.[0])].map((written) => nameInSql("sqlite", written));
         const rename = `ALTER TABLE ${table} RENAME COLUMN ${column} TO ${column}`;
         const why = await session.query(`BEGIN; ${rename}`).then(
             () => "",
