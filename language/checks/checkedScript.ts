@@ -81,14 +81,31 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
         return known.facts;
     }
 
-    /** Pauses after each statement, since a large script may take long. */
+    /** Pauses after each statement, since a large script may take long. If a mistake cuts a routine short, the rest of it isn't read. */
     public *check(): Generator<undefined, Findings> {
+        const found: (Facts & { start: number })[] = [];
+        let isBroken = false;
+        let isLeftOver = false;
         let read = 0;
         for (let errors = 0; read < this.statements.length && errors < mostErrors; read++) {
-            errors += this.factsOf(this.statements[read]!).errors.length;
+            const known = this.statements[read]!;
+            const before = this.statements[read - 1]?.statement.end ?? 0;
+            isBroken &&= !slashLine.test(this.text.slice(before, known.statement.start));
+            const last = found.at(-1);
+            const isInRoutine: boolean =
+                isLeftOver
+                || (hidesRoutine.test(last?.errors[0]?.message ?? "") && last!.errors.some(({ message }) => cutShort.test(message)));
+            isLeftOver = isBroken && (onlyWithin.test(known.written) || (isInRoutine && !beginsScript.test(known.written)));
+            if (isLeftOver && last && last.errors.length > 1) {
+                last.errors = last.errors.filter(({ message }) => !cutShort.test(message));
+            } else if (!isLeftOver) {
+                found.push({ start: known.statement.start, ...this.factsOf(known), errors: this.errorsOf(known) });
+                errors += this.factsOf(known).errors.length;
+            }
+            isBroken = !known.statement.endedBy && (isLeftOver || found.at(-1)!.errors.length > 0);
             yield;
         }
-        const parts = this.upToOpenQuote(this.partsWithoutLeftOvers(this.statements.slice(0, read)));
+        const parts = read < this.statements.length ? found : this.upToOpenQuote(found);
         return {
             errors: placedErrors(this.text, [...parts, ...this.openComment()]),
             unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, this.statements.length - read),
@@ -101,7 +118,7 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
      */
     private upToOpenQuote(parts: (Facts & { start: number })[]): (Facts & { start: number })[] {
         const { facts, written: end = "" } = this.statements.at(-1) ?? {};
-        const mark = facts?.errors.length ? unclosedIn(end, this.engine) : undefined;
+        const mark = facts?.errors.length === 0 ? undefined : unclosedIn(end, this.engine);
         const quote = mark && end.slice(mark.start, mark.end);
         for (const { statement, written } of quote && quote !== "/*" ? this.statements.slice(0, -1) : []) {
             const open = missedQuoteIn(written, quote!, this.engine);
@@ -135,28 +152,5 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
         const sorted = errors.toSorted((one, other) => one.start - other.start);
         const next = sorted.findIndex(({ start }) => beginsScript.test(known.written.slice(start, start + 20)));
         return next < 0 ? sorted : sorted.slice(0, Math.max(next, 1));
-    }
-
-    /** Returns the results of all statements. If a mistake cuts a routine short, the rest of it isn't reported. */
-    private partsWithoutLeftOvers(statements: readonly KnownStatement<Facts>[]): (Facts & { start: number })[] {
-        const parts: (Facts & { start: number })[] = [];
-        let isBroken = false;
-        let isLeftOver = false;
-        for (const [index, known] of statements.entries()) {
-            const before = statements[index - 1]?.statement.end ?? 0;
-            isBroken &&= !slashLine.test(this.text.slice(before, known.statement.start));
-            const last = parts.at(-1);
-            const isInRoutine: boolean =
-                isLeftOver
-                || (hidesRoutine.test(last?.errors[0]?.message ?? "") && last!.errors.some(({ message }) => cutShort.test(message)));
-            isLeftOver = isBroken && (onlyWithin.test(known.written) || (isInRoutine && !beginsScript.test(known.written)));
-            if (isLeftOver && last && last.errors.length > 1) {
-                last.errors = last.errors.filter(({ message }) => !cutShort.test(message));
-            } else if (!isLeftOver) {
-                parts.push({ start: known.statement.start, ...this.factsOf(known), errors: this.errorsOf(known) });
-            }
-            isBroken = !known.statement.endedBy && (isLeftOver || parts.at(-1)!.errors.length > 0);
-        }
-        return parts;
     }
 }
