@@ -71,6 +71,8 @@ export class CauseFinder {
     private readonly engine: EngineId;
     private readonly keywords: readonly string[];
     private tried = 0;
+    /** How many times longer the text is that this is an excerpt of. */
+    private share = 1;
     private readonly parse: (text: string) => ParsedScript;
     /** Returns the errors that are real mistakes. */
     private readonly sift: (text: string, errors: readonly Mistake[]) => Mistake[];
@@ -88,8 +90,9 @@ export class CauseFinder {
     }
 
     /** Returns the errors of a text, each at its cause and with a helpful message. */
-    public explain(text: string, errors: readonly Mistake[]): Explanation[] {
+    public explain(text: string, errors: readonly Mistake[], share = 1): Explanation[] {
         this.tried = 0;
+        this.share = share;
         const tidied = this.engine === "mssql" ? withoutRareWord : withoutOtherQuote;
         return this.explainAll(text, errors).map(tidied);
     }
@@ -206,7 +209,7 @@ export class CauseFinder {
         error: Mistake,
         repair: Omit<Repair, "mistake">,
     ): { text: string; grown: number; errors: readonly Mistake[] } | undefined {
-        this.tried += own.length;
+        this.tried += own.length * this.share;
         if (this.tried > mostTried) {
             return undefined;
         }

@@ -102,7 +102,8 @@ export class LongQueries {
     }
 }
 
-function readWithout(text: string, omitted: readonly Span[], read: (text: string) => StatementFacts): StatementFacts {
+/** Reads a text without some of its parts. */
+export function readWithout(text: string, omitted: readonly Span[], read: (text: string) => StatementFacts): StatementFacts {
     const excerpt = new Excerpt(text);
     let copied = 0;
     for (const { start, end } of omitted) {

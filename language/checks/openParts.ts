@@ -30,7 +30,7 @@ const ownEnds = /^(?:IF|LOOP|CASE|WHILE|REPEAT)$/;
 const beforeStatement = /^(?:;|:|>|BEGIN|THEN|ELSE|LOOP|DO|REPEAT|ROW)$/;
 
 /** Returns what a word in a routine opens: the word that follows its END, or BEGIN if none does. */
-function openedBy(words: readonly Word[], at: number, engine: EngineId): string | undefined {
+export function openedBy(words: readonly Word[], at: number, engine: EngineId): string | undefined {
     const { key, kind } = words[at]!;
     const before = words[at - 1]?.key ?? ";";
     if (kind !== "word" || before === "END") {
@@ -47,7 +47,7 @@ function openedBy(words: readonly Word[], at: number, engine: EngineId): string 
     return isStatement && ownEnds.test(key) && (key !== "WHILE" || engine === "mysql") ? key : undefined;
 }
 
-const endsBlock = (words: readonly Word[], at: number): boolean =>
+export const endsBlock = (words: readonly Word[], at: number): boolean =>
     words[at]!.kind === "word" && words[at]!.key === "END" && words[at + 1]?.key !== "CONVERSATION";
 
 /** Returns the first END after a position that belongs to a T-SQL block around these words. */

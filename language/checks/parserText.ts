@@ -10,6 +10,8 @@ export interface ParserText {
     variables: Span[];
     /** Whether the statement has code that isn't in the text. */
     isPartial?: boolean;
+    /** How many times longer the text is that this is an excerpt of. */
+    share?: number;
 }
 
 /** Returns a word, a string or a quoted name of the same length as the variable. */
@@ -34,7 +36,7 @@ const blank = (text: string): string => text.replaceAll(/[^\n]/g, " ");
 function withOneBranch(text: string): string {
     const open: { start: number; branches: Span[] }[] = [];
     const omitted: Span[] = [];
-    for (const { key, start, end } of text.includes("$") ? wordsIn(text, "oracle") : []) {
+    for (const { key, start, end } of /\$(?:if|error)\b/i.test(text) ? wordsIn(text, "oracle") : []) {
         const branches = open.at(-1)?.branches;
         if (/^\$(?:IF|ERROR)$/.test(key)) {
             open.push({ start, branches: [] });

@@ -112,3 +112,45 @@ test("a change only parses its statement again", async () => {
     expect(judged(judge, text.replace("SELECT a, b", "SELECT a, b, c")).errors).toEqual([]);
     expect(length).toBeLessThan(200);
 });
+
+const blocks = {
+    mssql: [
+        "CREATE PROCEDURE p AS\nBEGIN\n",
+        "IF @a = 1\nBEGIN\n  UPDATE t SET a = 'x' WHERE b = 2\n  SET @a = 2\nEND\n",
+        "END",
+        "IF @b = 1 BEGIN PRINT 'a' END ",
+    ],
+    oracle: [
+        "CREATE PACKAGE BODY p IS\n",
+        "PROCEDURE q IS\n  v NUMBER;\nBEGIN\n  IF v = 1 THEN UPDATE t SET a = 'x'; ELSE q; END IF;\nEND q;\n",
+        "END p;",
+        "PROCEDURE r IS BEGIN IF 1 = 1 THEN NULL; END IF; END; ",
+    ],
+    mysql: [
+        "CREATE PROCEDURE p()\nBEGIN\n",
+        "IF a = 1 THEN\n  UPDATE t SET a = 'x';\nELSE\n  DO 1;\nEND IF;\n",
+        "END;",
+        "IF b = 1 THEN WHILE 1 DO SET @a = 2; END WHILE; END IF; ",
+    ],
+} as const;
+
+test.each(["mssql", "oracle", "mysql"] as const)(
+    "in a long routine in %s, a new block costs little and has the same errors",
+    async (engine) => {
+        let length = 0;
+        const [, judge] = await judgeOf(engine, (text) => (length += text.length));
+        const [, whole] = await judgeOf(engine);
+        const [head, block, end, typed] = blocks[engine];
+        const half = block.repeat(1000);
+        judged(judge, head + half + half + end);
+        judged(whole, head + half + half + end);
+        for (const { index } of typed.matchAll(/ /g)) {
+            const changed = head + half + typed.slice(0, index) + "\n" + half + end;
+            length = 0;
+            const found = judged(judge, changed);
+            expect(length, typed.slice(0, index)).toBeLessThan(changed.length / 2);
+            // Variables make it read everything.
+            expect(found).toEqual(whole.judge({ text: changed, closing: "", variables: [{ start: 0, end: 0 }] }));
+        }
+    },
+);

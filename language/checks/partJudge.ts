@@ -1,6 +1,7 @@
 import type { ParsedScript } from "../../grammars/common/parse.ts";
 import { unclosedIn, wordsIn, type Span } from "../reader/index.ts";
 import { laxitiesIn } from "./laxities.ts";
+import { LongRoutines } from "./longRoutines.ts";
 import { openBlock } from "./openParts.ts";
 import type { ParserText } from "./parserText.ts";
 import { TextParter, type Part, type PartedText, type PartLanguage } from "./partedText.ts";
@@ -33,6 +34,7 @@ interface Batch extends PartedText {
     variables: readonly Span[];
     closing: string;
     isCut: boolean;
+    share?: number;
 }
 
 const textBetween = (text: string, one: Span, other: Span): string => text.slice(one.end, Math.max(one.end, other.start)).trim();
@@ -57,6 +59,8 @@ export class PartJudge {
     private readonly pass: (parsed: ParsedScript, text: string) => Mistake[];
     private readonly parter: TextParter;
     private readonly beginnings: TextParter;
+    private readonly excerpts: TextParter;
+    private readonly long: LongRoutines;
     /** The results of the first statement for all that differ only in their values. */
     private readonly shapes = new PartMemory<PartFacts>();
     private readonly parts = new PartMemory<PartFacts>();
@@ -74,13 +78,23 @@ export class PartJudge {
         this.language = language;
         this.parter = new TextParter(language);
         this.beginnings = new TextParter(language);
+        this.excerpts = new TextParter(language);
+        this.long = new LongRoutines(language.engine);
         this.parse = parse;
         this.whole = judge;
         this.pass = pass;
     }
 
     public judge(readable: ParserText): StatementFacts {
-        return this.judgeStrange(readable) ?? this.judgeText(readable);
+        const readWhole = (): StatementFacts => this.judgeStrange(readable) ?? this.judgeText(readable, this.parter);
+        return readable.variables.length > 0
+            ? readWhole()
+            : this.long.read(readable.text, readWhole, (text) =>
+                  this.judgeText(
+                      { ...readable, text, share: this.language.engine === "mssql" ? 1 : readable.text.length / text.length },
+                      this.excerpts,
+                  ),
+              );
     }
 
     /** A log or a program in the wrong tab already has more mistakes at its beginning than are shown, so the rest isn't even read. */
@@ -95,12 +109,12 @@ export class PartJudge {
         return facts.errors.length >= mostErrors ? sum([facts, { errors: [], unchecked: 1 }]) : undefined;
     }
 
-    private judgeText({ text, closing, variables }: ParserText): StatementFacts {
+    private judgeText({ text, closing, variables, share }: ParserText, parter: TextParter): StatementFacts {
         const mark = unclosedIn(text, this.language.engine);
         // The text after the mark can't be checked.
         const own = mark ? text.slice(0, mark.start).trimEnd() : text;
-        const parted = this.parter.part(own);
-        const batch = { ...parted, variables, closing, isCut: mark !== undefined };
+        const parted = parter.part(own);
+        const batch = { ...parted, variables, closing, isCut: mark !== undefined, share };
         const found = this.judgeParts(batch);
         if (mark) {
             const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
@@ -210,12 +224,12 @@ export class PartJudge {
     }
 
     /** Returns the errors around the statements: in blocks, conditions and the head of a routine. */
-    private judgeFrame({ text, frame, openBracket: bracket, closing, isCut }: Batch, broken: readonly Span[]): StatementFacts {
+    private judgeFrame({ text, frame, openBracket: bracket, closing, isCut, share }: Batch, broken: readonly Span[]): StatementFacts {
         const { errors, unchecked } = this.judged.of(`${frame.text}${isCut ? "…" : ""}`, () => {
             if (frame.text.length > longestRead) {
                 return { errors: [], unchecked: 1 };
             }
-            const whole = { text: frame.text, closing, variables: [] };
+            const whole = { text: frame.text, closing, variables: [], share };
             const parsed = this.language.engine === "mssql" ? this.parse(frame.text) : parseStatement(this.parse, whole);
             const marks = parsed.errors.filter(({ end }) => !isCut || end < frame.text.length);
             const found = this.whole.judge(whole, marks);

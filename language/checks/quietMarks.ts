@@ -10,6 +10,7 @@ import type { Mistake, StatementFacts } from "./statementErrors.ts";
 export interface JudgedText {
     text: string;
     variables: readonly Span[];
+    share?: number;
 }
 
 const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g, "\\$&");

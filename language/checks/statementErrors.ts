@@ -119,7 +119,7 @@ export class StatementJudge {
     private siftText(judged: JudgedText, errors: readonly Mistake[]): StatementFacts {
         const { dialect, engine } = this;
         const sifted = siftMarks(dialect, engine, judged, errors);
-        const explained = this.causes.explain(judged.text, sifted.errors);
+        const explained = this.causes.explain(judged.text, sifted.errors, judged.share);
         // Errors in the words that replace a console's variables don't count.
         const isVariable = ({ start, end }: Mistake): boolean =>
             judged.variables.some((variable) => variable.start < end && start < variable.end && !isInText(judged.text, engine, variable));

@@ -1,0 +1,183 @@
+import { commonEnds } from "../commonEnds.ts";
+import type { EngineId } from "../engines.ts";
+import { startsOfStatements, unclosedIn, wordsIn, type Span } from "../reader/index.ts";
+import { readWithout } from "./longQueries.ts";
+import { endsBlock, openedBy } from "./openParts.ts";
+import { longestWhole, type StatementFacts } from "./statementErrors.ts";
+
+/** In characters. Shorter texts are always read in full. */
+const shortest = 4 * longestWhole;
+
+/** In characters: how much is read before and after a change. Together, that still counts as a long text, which is read in another way. */
+const besideChange = 0.6 * longestWhole;
+/** In characters: how much of that must be left after further changes. */
+const leastBeside = 2000;
+
+/** In characters: how much is read before and after an earlier mistake. */
+const besideMistake = 1000;
+/** With more mistakes, a text is always read in full. */
+const mostMistakes = 20;
+
+/** A place between two statements. All text between two places with the same list consists of complete statements. */
+interface Gap {
+    at: number;
+    list: number;
+}
+
+/** After one of these, another list of statements starts. */
+const startsList = /^(?:ELSE|ELSEIF|ELSIF|EXCEPTION|WHEN|\$.*)$/;
+const beginsRoutine = /^(?:BODY|FUNCTION|PACKAGE|PROCEDURE)$/;
+/** No T-SQL statement continues with one of these after its end. */
+const tSqlVerbs = /^(?:DECLARE|DELETE|EXEC|EXECUTE|IF|INSERT|PRINT|SELECT|SET|UPDATE|WHILE)$/;
+
+/** Returns the places between the statements of a text, including nested ones, or none if a block isn't complete. */
+function gapsIn(text: string, engine: EngineId): Gap[] {
+    const all = wordsIn(text, engine);
+    const starts = engine === "mssql" ? new Set(startsOfStatements(all)) : undefined;
+    const words = all.filter(({ depth }) => depth === 0);
+    const gaps: Gap[] = [];
+    const open = [{ list: 0, declares: false }];
+    let lists = 0;
+    let isHead = false;
+    /** Whether the next statement belongs to an IF or WHILE. */
+    let isBranch = false;
+    for (const [index, { key, start, end }] of words.entries()) {
+        const last = open.at(-1)!;
+        const before = words[index - 1]?.key ?? "";
+        if (starts?.has(start)) {
+            if (!isBranch && before !== "ELSE" && tSqlVerbs.test(key)) {
+                gaps.push({ at: start, list: last.list });
+            }
+            isBranch = /^(?:IF|WHILE)$/.test(key);
+        } else if (!starts && key === ";") {
+            gaps.push({ at: end, list: last.list });
+        }
+        const endsHead: boolean = key === "DECLARE" || (isHead && /^(?:AS|IS)$/.test(key) && before !== "SELF");
+        isHead = beginsRoutine.test(key) || (isHead && key !== ";" && !endsHead);
+        if (key === "BEGIN" && last.declares) {
+            open[open.length - 1] = { list: ++lists, declares: false };
+        } else if (openedBy(words, index, engine)) {
+            open.push({ list: ++lists, declares: false });
+            isBranch = false;
+        } else if (engine === "oracle" && endsHead) {
+            open.push({ list: ++lists, declares: true });
+        } else if (endsBlock(words, index)) {
+            open.pop();
+            if (open.length === 0) {
+                return [];
+            }
+        } else if (!starts && startsList.test(key)) {
+            open[open.length - 1] = { ...last, list: ++lists };
+        }
+    }
+    return open.length === 1 ? gaps : [];
+}
+
+/** Returns the parts that a text can do without if the parts in `kept` must stay. */
+function omittedFrom(text: string, engine: EngineId, kept: readonly Span[]): Span[] {
+    const omitted: Span[] = [];
+    const begun = new Set<number>();
+    let gaps = gapsIn(text, engine);
+    for (const { start, end } of [...kept.toSorted((one, other) => one.start - other.start), { start: Infinity, end: Infinity }]) {
+        const between = gaps.filter(({ at }) => at <= start);
+        const lasts = new Map(between.map(({ list }, index) => [list, index]));
+        for (let index = 0; index < between.length; index++) {
+            const { at, list } = between[index]!;
+            // Some messages are about the first statement of a list.
+            if (begun.has(list)) {
+                index = lasts.get(list)!;
+                omitted.push({ start: at, end: between[index]!.at });
+            }
+            begun.add(list);
+        }
+        gaps = gaps.filter(({ at }) => at > start && at >= end);
+    }
+    return omitted.filter(({ start, end }) => end > start);
+}
+
+/** Whether a text without these parts is much shorter, but still read as a long one. */
+function isUseful(text: string, omitted: readonly Span[]): boolean {
+    const length = omitted.reduce((rest, { start, end }) => rest - (end - start), text.length);
+    return longestWhole < length && length < shortest;
+}
+
+/** The errors of a text in their order. */
+const toldBy = ({ errors }: StatementFacts): string =>
+    errors
+        .map(({ message, start, end }) => `${start} ${end} ${message}`)
+        .toSorted()
+        .join("\n");
+
+/** What a text can do without while the changes stay in one place. */
+interface Place {
+    /** The text from before these changes. */
+    text: string;
+    omitted: readonly Span[];
+    /** The number of statements in the omitted parts that were not fully checked. */
+    unchecked: number;
+}
+
+/** Reads long routines. After a change, only the statements around it are read, and the beginnings and ends of those that contain them. */
+export class LongRoutines {
+    private readonly engine: EngineId;
+    private last: { text: string; facts: StatementFacts } | undefined;
+    private place: Place | undefined;
+    /** The number of mistakes when no such place was found. With the same ones, another search would only take time. */
+    private failedWith: number | undefined;
+
+    public constructor(engine: EngineId) {
+        this.engine = engine;
+    }
+
+    public read(text: string, read: () => StatementFacts, readExcerpt: (text: string) => StatementFacts): StatementFacts {
+        if (text.length < shortest) {
+            return read();
+        }
+        let omitted = this.leftOut(text);
+        if (!omitted) {
+            this.place = this.placeOf(text, readExcerpt) ?? this.place;
+            omitted = this.leftOut(text);
+        }
+        const facts = omitted && readWithout(text, omitted, readExcerpt);
+        const isSure = facts && facts.errors.length <= mostMistakes;
+        const found = isSure ? { ...facts, unchecked: facts.unchecked + this.place!.unchecked } : read();
+        this.last = { text, facts: found };
+        return found;
+    }
+
+    /** Returns what a text can still do without, unless the changes have left their place or opened a string or a comment. */
+    private leftOut(text: string): Span[] | undefined {
+        const { text: before = "", omitted = [], unchecked = 0 } = this.place ?? {};
+        const { first, last } = commonEnds(before, text);
+        const by = text.length - before.length;
+        const left = omitted
+            .filter(({ start, end }) => end <= first - leastBeside || start >= before.length - last + leastBeside)
+            .map(({ start, end }) => (start < first ? { start, end } : { start: start + by, end: end + by }));
+        const from = left.findLast(({ end }) => end <= first)?.end;
+        const to = left.find(({ start }) => start > first)?.start;
+        const isSame = left.length === omitted.length || unchecked === 0;
+        return isSame && isUseful(text, left) && !unclosedIn(text.slice(from, to), this.engine) ? left : undefined;
+    }
+
+    /** Finds the parts that the last text could do without around the next change. Without them, it must have the same mistakes. */
+    private placeOf(text: string, read: (text: string) => StatementFacts): Place | undefined {
+        const { text: before = "", facts } = this.last ?? {};
+        const { first, last } = commonEnds(before, text);
+        const isInVain = facts && (facts.errors.length > mostMistakes || facts.errors.length === this.failedWith);
+        if (!facts || isInVain || first + last < text.length / 2 || unclosedIn(text, this.engine)) {
+            return undefined;
+        }
+        const kept = [
+            {
+                start: Math.min(first, before.length - besideChange) - besideChange,
+                end: Math.max(before.length - last, besideChange) + besideChange,
+            },
+            ...facts.errors.map(({ start, end }) => ({ start: start - besideMistake, end: end + besideMistake })),
+        ];
+        const omitted = omittedFrom(before, this.engine, kept);
+        const found = isUseful(before, omitted) && readWithout(before, omitted, read);
+        const isSame = found && toldBy(found) === toldBy(facts);
+        this.failedWith = isSame ? undefined : facts.errors.length;
+        return isSame ? { text: before, omitted, unchecked: facts.unchecked - found.unchecked } : undefined;
+    }
+}
