@@ -241,6 +241,25 @@ test("completion works in the text of a PostgreSQL routine", async () => {
     expect(offers.some(({ text }) => text === "EXISTS")).toBe(true);
 }, 120_000);
 
+test("no words of statements are taken for variables", async () => {
+    const { completer } = await makeCompleter("oracle");
+    const { text, offset } = atCursor(
+        `create package body p as
+  g_count number;
+  cursor c is select a from t;
+  type t_list is table of number;
+  procedure q (x number) is
+    y date;
+  begin
+    select a as b into y from t;
+    if x = 1 then null; end if;
+    ‸`,
+    );
+    const { offers } = completer.at(new ScriptReader(text, "oracle"), offset);
+    const names = offers.filter(({ kind }) => kind === "variable").map((offer) => offer.text);
+    expect(names.toSorted()).toEqual(["c", "g_count", "x", "y"]);
+}, 120_000);
+
 test("thousands of invalid characters don't stop the suggestions", async () => {
     const { completer } = await makeCompleter("mssql");
     const text = `SELECT ${"` ".repeat(3000)}`;

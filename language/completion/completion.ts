@@ -418,7 +418,8 @@ export class Completer {
             offers.push(...variableOffers(declared, before, engine === "oracle" ? nameScore : valueScore));
         }
         if (takesValue || isStatementStart || before.at(-1)?.key === "SET") {
-            const known = [...(isInRoutine ? ["FOUND"] : []), ...(place.isTrigger ? (triggerWords[engine] ?? []) : [])];
+            const mayBeFound = isInRoutine && /^(?:AND|ELSIF|IF|NOT|OR|WHEN|WHILE)$/.test(before.at(-1)?.key ?? "");
+            const known = [...(mayBeFound ? ["FOUND"] : []), ...(place.isTrigger ? (triggerWords[engine] ?? []) : [])];
             add(known, "keyword", 0.5 - nameScore);
         }
         if (takesValue) {

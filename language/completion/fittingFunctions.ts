@@ -244,7 +244,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     const isOdd = (name: string): boolean =>
         selected.has(name)
         || (lastBlock !== "CATCH" && name.startsWith("ERROR_"))
-        || (isColumn && ofSearches.test(name))
+        || (isColumn && (ofSearches.test(name) || ofTruth.test(name)))
         || (name === "ANY" && last?.key !== "=")
         || (readsData && (ofCatalogs.test(name) || ofIdentities.test(name)))
         || (isDeep && ofRows.test(name))

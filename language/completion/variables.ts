@@ -9,7 +9,8 @@ const mode = /^(?:IN|OUT|INOUT|NOCOPY|VARIADIC)$/;
 /** An END with one of these words doesn't end a block. */
 const otherEnd = /^(?:CASE|FOR|IF|LOOP|REPEAT|WHILE)$/;
 /** The first words of declarations that aren't variables. */
-const otherDeclaration = /^(?:TYPE|SUBTYPE|CURSOR|PROCEDURE|FUNCTION|PRAGMA|BEGIN|CONTINUE|EXIT|END)$/;
+const otherDeclaration =
+    /^(?:TYPE|SUBTYPE|CURSOR|PROCEDURE|FUNCTION|PRAGMA|BEGIN|CONTINUE|EXIT|END|CONSTRUCTOR|FINAL|MAP|MEMBER|NOT|ORDER|OVERRIDING|STATIC)$/;
 
 /** Reads the words before a cursor. */
 class VariableScan {
@@ -76,6 +77,9 @@ class VariableScan {
         /** For each open loop, whether it has a variable of its own. */
         const loops: boolean[] = [];
         let isFor = false;
+        /** Whether the next word may be declared. */
+        let isStart = false;
+        let isPackage = false;
         for (const [index, { key, kind, depth }] of this.words.entries()) {
             const before = this.words[index - 1]?.key ?? "";
             const next = this.words[index + 1]?.key ?? "";
@@ -90,14 +94,18 @@ class VariableScan {
             } else if (key === "LOOP" && loops.pop()) {
                 this.blocks.splice(Math.max(1, this.blocks.length - 1));
             }
-            if (key === "CURSOR" && isDeclaring && /^(?:;|IS|AS|DECLARE)$/.test(before) && this.words[index + 1]) {
+            const mayDeclare = isStart && isDeclaring;
+            isStart = key === ";" || key === "DECLARE";
+            isPackage = key !== ";" && (isPackage || /^(?:BODY|PACKAGE)$/.test(key));
+            if (key === "CURSOR" && mayDeclare && this.words[index + 1]) {
                 this.addCursor(index + 2);
             }
             if (routine.test(key)) {
                 head = { depth: depth + 1, hasBody: key !== "CURSOR" };
                 this.parameters.clear();
             }
-            const isBody = engine === "oracle" && /^(?:IS|AS)$/.test(key) && depth === 0;
+            // A query has aliases behind its AS, and a type its own definition.
+            const isBody = engine === "oracle" && /^(?:IS|AS)$/.test(key) && depth === 0 && (head !== undefined || isPackage);
             if (head?.depth === depth && kind !== "sign" && /^[(,]$/.test(before)) {
                 this.addParameter(index);
             } else if (key === "DECLARE" || isBody) {
@@ -106,6 +114,8 @@ class VariableScan {
                 }
                 this.takeParameters();
                 isDeclaring = true;
+                isStart = head?.hasBody ?? true;
+                isPackage = false;
                 head = undefined;
             } else if (key === "BEGIN") {
                 const block = this.blocks.at(-1)!;
@@ -123,7 +133,7 @@ class VariableScan {
                 cases -= 1;
             } else if (key === "END" && !otherEnd.test(next)) {
                 this.blocks.splice(Math.max(1, this.blocks.length - 1));
-            } else if (isDeclaring && kind !== "sign" && /^(?:DECLARE|IS|AS|;)$/.test(before) && !otherDeclaration.test(key)) {
+            } else if (mayDeclare && kind !== "sign" && !otherDeclaration.test(key)) {
                 this.addDeclared(index);
                 // In MySQL, each declaration has its own DECLARE.
                 isDeclaring = engine !== "mysql";
