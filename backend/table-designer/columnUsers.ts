@@ -10,6 +10,17 @@ import type { PlanServer } from "./planServer.ts";
 
 type Named = Pick<TableDesign, "schema" | "name">;
 
+const mssqlUsers =
+    (isUser: string) =>
+    ({ schema, name }: Named): Statement => ({
+        text: `SELECT CASE o.type WHEN 'V' THEN 'view' WHEN 'TR' THEN 'trigger' WHEN 'P' THEN 'procedure' ELSE 'function' END, o.name, m.definition,
+            CASE WHEN o.parent_object_id = OBJECT_ID(@p1) THEN '1' ELSE '0' END
+            FROM sys.objects AS o JOIN sys.sql_modules AS m ON m.object_id = o.object_id WHERE o.parent_object_id = OBJECT_ID(@p1) OR ${isUser}`,
+        parameters: [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`, name],
+    });
+/** Only the owner of a database may query dependencies. Others get everything that contains the table's name. */
+const mssqlNaming = mssqlUsers("CHARINDEX(@p2, m.definition) > 0");
+
 /** Returns the kind, name and text of everything that may name the table's columns, and "1" for the table's own triggers. */
 const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
     mysql: ({ name }) => ({
@@ -30,13 +41,9 @@ const questions: Partial<Record<EngineId, (table: Named) => Statement>> = {
             where p.prosrc <> '' and o.nspname not in ('pg_catalog', 'information_schema') and (t.oid is not null or strpos(p.prosrc, $2) > 0)`,
         parameters: [schema, name],
     }),
-    mssql: ({ schema, name }) => ({
-        text: `SELECT CASE o.type WHEN 'V' THEN 'view' WHEN 'TR' THEN 'trigger' WHEN 'P' THEN 'procedure' ELSE 'function' END, o.name, m.definition,
-            CASE WHEN o.parent_object_id = OBJECT_ID(@p1) THEN '1' ELSE '0' END
-            FROM sys.objects AS o JOIN sys.sql_modules AS m ON m.object_id = o.object_id WHERE o.parent_object_id = OBJECT_ID(@p1)
-            OR EXISTS (SELECT 1 FROM sys.sql_expression_dependencies AS d WHERE d.referencing_id = o.object_id AND d.referenced_id = OBJECT_ID(@p1))`,
-        parameters: [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`],
-    }),
+    mssql: mssqlUsers(
+        "EXISTS (SELECT 1 FROM sys.sql_expression_dependencies AS d WHERE d.referencing_id = o.object_id AND d.referenced_id = OBJECT_ID(@p1))",
+    ),
     // The text of a program is stored line by line.
     oracle: ({ schema, name }) => ({
         text: `with t as (select :1 as owner, :2 as name from dual),
@@ -99,7 +106,9 @@ export async function brokenUsers(
         return undefined;
     }
     // A login that isn't allowed to see these texts gets no warning.
-    const rows = await ask(question(before)).catch(() => []);
+    const rows = await ask(question(before))
+        .catch(() => (engine === "mssql" ? ask(mssqlNaming(before)) : []))
+        .catch(() => []);
     const users = new Map<string, User>();
     for (const [kind = "", name = "", text = "", isOwn] of rows.map((row) => row.map((value) => String(value ?? "")))) {
         const called = `${kind} ${name}`.trim();
@@ -110,7 +119,11 @@ export async function brokenUsers(
         const columns = gone.filter((column) => usesColumn(engine, user, before.name, column));
         const used = columns.length > 0 ? columns.join(", ") : isRenamed && usesTable(engine, user, before.name) ? before.name : "";
         return used === ""
-            ? (hasOtherColumns && user.isView && outdatedView(user.called.replace(/^view /, ""), user.text)) || []
+            ? (hasOtherColumns
+                  && user.isView
+                  && usesTable(engine, user, before.name)
+                  && outdatedView(user.called.replace(/^view /, ""), user.text))
+                  || []
             : `The ${user.called} uses ${used}. Change it as well, or it will stop working.`;
     });
     return broken.length > 0 ? broken.join(" ") : undefined;
