@@ -1,4 +1,5 @@
 import type { ColumnFacts } from "./columnFacts.ts";
+import type { RowsKnown } from "./requests.ts";
 
 export interface DecimalSigns {
     /** Whether the file's numbers have a decimal comma, for columns that don't show it. */
@@ -9,9 +10,13 @@ export interface DecimalSigns {
 
 /**
  * Finds out how the numbers of a file are written. Most columns show it themselves. If a column has only numbers such as "1.234", it is
- * read like the others, unless these don't settle it. `delimiter` is that of a text file, and `known` the user's answer.
+ * read like the others, unless these don't settle it. `delimiter` is that of a text file, and the last argument has the user's choices.
  */
-export function decimalSigns(columns: readonly ColumnFacts[], delimiter: string | undefined, known: boolean | undefined): DecimalSigns {
+export function decimalSigns(
+    columns: readonly ColumnFacts[],
+    delimiter: string | undefined,
+    { decimalComma: chosen, thousands = {} }: RowsKnown,
+): DecimalSigns {
     const numbers = columns.filter(({ hasNumbers }) => hasNumbers);
     const fractions = new Set<string>(numbers.flatMap(({ decimalSign }) => decimalSign ?? []));
     const groups = new Set(numbers.flatMap(({ groupings }) => groupings));
@@ -22,7 +27,8 @@ export function decimalSigns(columns: readonly ColumnFacts[], delimiter: string 
         fractions.delete(",");
     }
     const isAnyOpen = columns.some(({ openNumber }) => openNumber !== undefined);
-    const decimalComma = known ?? (fractions.has(",") || (fractions.size === 0 && delimiter === ";" && isAnyOpen));
+    const answer = thousands["."] ?? (thousands[","] === undefined ? undefined : !thousands[","]);
+    const decimalComma = chosen ?? (fractions.has(",") || (fractions.size === 0 && (answer ?? (delimiter === ";" && isAnyOpen))));
 
     /** Whether the sign in numbers such as "1.234" is between thousands; undefined if the file doesn't show it. */
     function isBetweenThousands(sign: string): boolean | undefined {
@@ -52,12 +58,10 @@ export function decimalSigns(columns: readonly ColumnFacts[], delimiter: string 
                 return { decimalComma, isOpen: false };
             }
             const sign = openNumber.includes(",") ? "," : ".";
-            const isThousands = isBetweenThousands(sign);
-            // The answer was about another column if this one's sign is a decimal one elsewhere.
-            if (isThousands === undefined || (known !== undefined && !(isThousands === false && fractions.has(sign)))) {
-                return { decimalComma, isOpen: known === undefined };
-            }
-            return { decimalComma: isThousands === (sign === "."), isOpen: false };
+            const isThousands = thousands[sign] ?? (chosen === undefined ? isBetweenThousands(sign) : chosen === (sign === "."));
+            return isThousands === undefined
+                ? { decimalComma, isOpen: true }
+                : { decimalComma: isThousands === (sign === "."), isOpen: false };
         },
     };
 }

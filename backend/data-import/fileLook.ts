@@ -167,7 +167,7 @@ export class FileLook implements RowTaker {
         }
         const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
         const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
-        const signs = decimalSigns(all, delimiter, known.decimalComma);
+        const signs = decimalSigns(all, delimiter, known);
         return {
             hasNames,
             decimalComma: signs.decimalComma,

@@ -128,10 +128,12 @@ test.each<[what: string, text: string, decimalComma: boolean, openNumber?: strin
     expect([chosen.decimalComma, chosen.columns[0]!.openNumber]).toEqual([false, undefined]);
 });
 
-test("the answer about one column doesn't change how another one is read", async () => {
-    const text = "code;kg;price\n10.200;1,100;1234,5";
-    expect((await look(text)).columns.map(({ openNumber }) => openNumber)).toEqual(["10.200", undefined, undefined]);
-    expect(written(await look(text, { decimalComma: false }))).toEqual(["code decimal(10,3)", "kg decimal(10,3)", "price decimal(10,2)"]);
+test("the answer about one column doesn't change how others are read", async () => {
+    const text = "code;kg\n10.200;1,100";
+    expect((await look(text)).columns.map(({ openNumber }) => openNumber)).toEqual(["10.200", "1,100"]);
+    const answered = await look(text, { thousands: { ".": false } });
+    expect(answered.columns.map(({ openNumber }) => openNumber)).toEqual([undefined, "1,100"]);
+    expect(written(await look(text, { thousands: { ".": false, ",": false } }))).toEqual(["code decimal(10,3)", "kg decimal(10,3)"]);
 });
 
 test.each([

@@ -28,9 +28,11 @@ export interface ShownRow {
 export interface RowsKnown {
     hasNames?: boolean;
     decimalComma?: boolean;
+    /** Whether a sign is between thousands in numbers such as "1.234", if the user had to say it. */
+    thousands?: Partial<Record<string, boolean>>;
 }
 
-export interface RowsSeen extends Required<RowsKnown> {
+export interface RowsSeen extends Required<Pick<RowsKnown, "hasNames" | "decimalComma">> {
     columns: GuessedColumn[];
     /** Without the row of column names. */
     rows: number;

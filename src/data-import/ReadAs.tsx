@@ -104,7 +104,7 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
                         <select
                             className="field"
                             value={decimalComma ? "comma" : "point"}
-                            onChange={({ target }) => read({ decimalComma: target.value === "comma" })}
+                            onChange={({ target }) => read({ decimalComma: target.value === "comma", thousands: undefined })}
                         >
                             <option value="comma">12,50</option>
                             <option value="point">12.50</option>

@@ -53,7 +53,8 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
         /** The second half of a double click was meant for the previous question, whose buttons were in the same place. */
         const choose = (isThousands: boolean, { detail }: MouseEvent): void => {
             if (detail < 2) {
-                setState({ ...state, known: { ...state.known, decimalComma: isThousands === number.includes(".") } });
+                const thousands = { ...state.known.thousands, [number.includes(",") ? "," : "."]: isThousands };
+                setState({ ...state, known: { ...state.known, thousands } });
             }
         };
         return (
