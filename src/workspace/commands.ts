@@ -301,6 +301,10 @@ function runCommandOf(event: KeyboardEvent): void {
     }
 }
 
+/** The text that the element is a part of, for example the statement around a word with its own colour. */
+const paragraphOf = (element: Element): Element =>
+    getComputedStyle(element).display.startsWith("inline") ? paragraphOf(element.parentElement!) : element;
+
 /**
  * Fields keep the browser's context menu, which can always paste. Elsewhere it has no use, except for copying a text: what is selected, or
  * else the message under the pointer.
@@ -314,7 +318,7 @@ function replaceMenu(event: MouseEvent): void {
     const selection = getSelection()!;
     const isChosen = !selection.isCollapsed && selection.containsNode(target, true);
     if (!isChosen && getComputedStyle(target).userSelect === "text") {
-        selection.selectAllChildren(target);
+        selection.selectAllChildren(paragraphOf(target));
     }
     const text = selection.toString();
     // No menu can be used behind an open dialog.

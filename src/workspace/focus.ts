@@ -178,20 +178,16 @@ export function focusContent(): void {
     }
 }
 
-/**
- * After a click on a button in the bar above a tab's content, people go on typing below it. On the button, Enter would do the same thing
- * again.
- */
+/** After a click in the bar above a tab's content, people go on typing below it. On a button, Enter would do the same thing again. */
 function returnKeys(event: MouseEvent): void {
     const target = event.target as Element;
-    const button = target.closest('.bar[data-region="bar"] button');
-    // A click beside a dialog doesn't take the focus from it.
     if (target.matches(".overlay")) {
+        // A click beside a dialog doesn't take the focus from it.
         event.preventDefault();
-    } else if (button) {
+    } else if (target.closest('.bar[data-region="bar"]') && !target.closest("input, textarea, select, label")) {
         event.preventDefault();
         // An opening menu takes the focus itself.
-        if (!button.hasAttribute("aria-haspopup")) {
+        if (!target.closest("[aria-haspopup]")) {
             focusContent();
         }
     }
