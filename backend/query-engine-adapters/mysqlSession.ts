@@ -27,6 +27,8 @@ const writingProcedures = `
     select concat(routine_schema, '.', routine_name) from information_schema.routines
     where routine_schema not in ('sys', 'mysql') and routine_definition regexp 'read[[:space:]]+write|_read_only' limit 1`;
 
+/** How many connections may be opened to find the server of a running query. */
+const mostServers = 5;
 /** Identifies the server, since several may share an address. */
 const whichServer = "select concat(@@hostname, ':', @@port)";
 
@@ -215,19 +217,23 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         return worked;
     }
 
-    /** Stops the query over a separate connection, since this one is busy. */
+    /** Stops the query over a separate connection, since this one is busy. A proxy may lead each connection to the next server. */
     async function killQuery(): Promise<void> {
-        const { client: other } = await connectMysql(target);
-        other.on("error", () => {});
-        try {
-            const found = await identify(other);
-            if (found !== identity) {
-                throw new Error(`another server answered (${found}, not ${identity})`);
+        let found: string | undefined;
+        for (let tries = 0; tries < mostServers; tries++) {
+            const { client: other } = await connectMysql(target);
+            other.on("error", () => {});
+            try {
+                found = await identify(other);
+                if (found === identity) {
+                    await ask(other, `kill query ${client.threadId}`);
+                    return;
+                }
+            } finally {
+                other.destroy();
             }
-            await ask(other, `kill query ${client.threadId}`);
-        } finally {
-            other.destroy();
         }
+        throw new Error(`another server answered (${found}, not ${identity})`);
     }
 
     function cancel(): void {

@@ -89,19 +89,30 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(await told("select count(*) from t")).toMatchObject([{ rows: [["2"]] }]);
     });
 
-    test("the server closes the connection of a cancel request first: PgBouncer 1.18 crashes otherwise", async () => {
+    test("a cancel reaches its server through a proxy, which must see the server's answer first: PgBouncer 1.18 crashes otherwise", async () => {
+        let connections = 0;
         const closings: string[] = [];
-        const pooler = createServer({ allowHalfOpen: true }, (client) => {
+        const proxy = createServer({ allowHalfOpen: true }, (client) => {
+            if (++connections === 2) {
+                // The next server ignores a request for a session that isn't its own.
+                client.resume().end();
+                return;
+            }
             const behind = connect({ port: server!.port, host: "127.0.0.1", allowHalfOpen: true });
             client.on("end", () => closings.push("client")).pipe(behind);
             behind.on("end", () => closings.push("server")).pipe(client);
         }).listen(0, "127.0.0.1");
-        await once(pooler, "listening");
-        const pooled = await open({ port: (pooler.address() as AddressInfo).port });
-        pooled.cancel();
+        await once(proxy, "listening");
+        const distant = await open({ port: (proxy.address() as AddressInfo).port });
+        const sleeping = recordRun(distant, "select pg_sleep(60)");
+        await expect
+            .poll(() => told(`select state from pg_stat_activity where pid = ${distant.number} and query like '%sleep%'`))
+            .toMatchObject([{ rows: [["active"]] }]);
+        distant.cancel();
+        expect((await sleeping).worked).toBe(false);
         await expect.poll(() => closings).toEqual(["server", "client"]);
-        await pooled.close();
-        pooler.close();
+        await distant.close();
+        proxy.close();
     });
 
     test("reading pauses while rows can't be stored", async () => {

@@ -26,6 +26,13 @@ const usualTypes = `
 const watchClient = (session: string): string =>
     `select set_config('client_connection_check_interval', '2s', false) where pg_backend_pid() = ${session}`;
 
+/**
+ * A proxy may lead each connection to the next server, and servers ignore requests for the sessions of others. So a request is repeated while
+ * the query continues: this often, with this pause (ms).
+ */
+const mostServers = 5;
+const cancelPause = 200;
+
 /** A late cancel may hit the COMMIT or ROLLBACK that cleans up, so it is sent again. */
 const mostTries = 3;
 
@@ -54,6 +61,8 @@ class PgsqlSession implements EngineSession {
     private readonly unknownTypes = new Set<number>();
     /** Whether a script has changed the encoding of texts. The driver only reads UTF-8. */
     private hasForeignTexts = false;
+    /** Settles when the server has answered the latest query. */
+    private answered: Promise<unknown> = Promise.resolve();
     private cancelling: Promise<unknown> | undefined;
     /** Aborts the cancel requests that have not reached the server when their statement ends. */
     private cancelRequests = new AbortController();
@@ -115,7 +124,7 @@ class PgsqlSession implements EngineSession {
     }
 
     public cancel(): void {
-        const request = this.sendCancel(this.cancelRequests.signal).catch(() => {});
+        const request = this.sendCancels(this.cancelRequests.signal).catch(() => {});
         this.cancelling = Promise.all([this.cancelling, Promise.race([request, wait(cancelLimit)])]);
     }
 
@@ -135,6 +144,7 @@ class PgsqlSession implements EngineSession {
     /** Returns the server's name of the last completed command, or undefined if the statement failed. */
     private async send(statement: Statement, sink: Sink, isAlone: boolean): Promise<string | undefined> {
         const { answered } = new PgsqlQuery(this.client, statement, sink, isAlone, { columnsOf: this.columnsOf, lost: this.lost });
+        this.answered = answered;
         const command = await this.lifeline.whileAlive(answered);
         // A late cancel would hit the next statement.
         await this.cancelling;
@@ -226,6 +236,15 @@ class PgsqlSession implements EngineSession {
                 const isKept = this.transaction() === "open" && !this.target.onlyQueries;
                 await this.ask(isKept ? "commit" : "rollback").catch(() => {});
             }
+        }
+    }
+
+    private async sendCancels(signal: AbortSignal): Promise<void> {
+        const { answered } = this;
+        let isRunning = true;
+        for (let tries = 0; isRunning && tries < mostServers; tries++) {
+            await this.sendCancel(signal);
+            isRunning = await Promise.race([answered.then(() => false), wait(cancelPause, true)]);
         }
     }
 

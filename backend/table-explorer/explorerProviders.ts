@@ -212,8 +212,8 @@ function sqliteValue(column: ValueColumn, value: NonNullable<Cell>, values: Stat
     return `+CAST(${parameter} AS ${/^-?\d+$/.test(value) && storage !== "real" ? "INTEGER" : "REAL"})`;
 }
 
-/** Process ids are reused, so the start time is included. */
-const pgsqlSession = "pid || ' ' || extract(epoch from backend_start)";
+/** After the transaction, a connection pooler gives the session to others, who must not lose it. So the transaction's start is included. */
+const pgsqlSession = "pid || ' ' || extract(epoch from xact_start)";
 
 const longPgsqlText = /^(?:text|character varying|jsonb?|xml)$/;
 const longMysqlText = /^(?:(?:medium|long)?text|json)$/;

@@ -85,8 +85,8 @@ export interface TableExplorerProvider {
     foreignKeys?: { on: string; off: string; tried: (path: string) => string };
     begin?: string;
     /**
-     * The query for the session's identifier, and the statement that terminates the session with that identifier if it still exists. A
-     * session that has lost its client may still commit. Only needed if `locked` doesn't wait for rows that the session has added.
+     * The query for the identifier of an open transaction, and the statement that terminates its session while it is still open. A session
+     * that has lost its client may still commit. Only needed if `locked` doesn't wait for rows that the session has added.
      */
     lostSession?: { name: string; end: (name: string) => string };
     commit: string;
