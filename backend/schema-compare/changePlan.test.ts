@@ -107,7 +107,7 @@ const widened = (object: SchemaObject): SchemaObject =>
         ? { ...object, columns: object.columns.map((column) => (column.name === "Customer" ? { ...column, type: "bigint" } : column)) }
         : object;
 
-test("a view of SQL Server that has to be recreated keeps its rights", async () => {
+test.each(["1", "0"])("a view of SQL Server that has to be recreated keeps the rights that the login can see: %s", async (seesAll) => {
     const schema = await schemaReaders.mssql(exampleMssqlCatalog);
     const definition = "CREATE VIEW sales.Totals WITH SCHEMABINDING AS SELECT Customer FROM sales.Orders";
     const target = { ...schema, objects: schema.objects.map((object) => (object.name === "Totals" ? { ...object, definition } : object)) };
@@ -120,7 +120,9 @@ test("a view of SQL Server that has to be recreated keeps its rights", async () 
                       ["sales", "Totals", right],
                       ["dbo", "Other", "GRANT SELECT ON OBJECT::[dbo].[Other] TO [app]"],
                   ]
-                : [],
+                : text.includes("HAS_PERMS")
+                  ? [[seesAll]]
+                  : [],
         count: async () => 0,
     };
     const { objects, sameness } = await compareSchemas(
@@ -130,8 +132,10 @@ test("a view of SQL Server that has to be recreated keeps its rights", async () 
         normalizeCompareOptions(),
     );
     const taken = new Set(objects.filter(({ state }) => state !== "equal").map(({ key }) => key));
-    const { steps } = await planChanges("mssql", { target: target as DatabaseSchema, source, sameness }, taken, server);
-    expect(steps.map(({ sql }) => sql).slice(-2)).toEqual([definition, right]);
+    const { steps, left } = await planChanges("mssql", { target: target as DatabaseSchema, source, sameness }, taken, server);
+    const [last, ...before] = steps.map(({ sql }) => sql).toReversed();
+    expect([last, before[0]]).toEqual(seesAll === "1" ? [right, definition] : [definition, expect.stringContaining("ALTER TABLE")]);
+    expect(left.length).toBe(seesAll === "1" ? 0 : 1);
 });
 
 const procedure = (name: string, definition: string, needs: string[] = []): SchemaObject => ({

@@ -17,7 +17,7 @@ import { keptDefaults } from "./keptDefaults.ts";
 import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { partitionMoves } from "./partitionMoves.ts";
-import { mssqlGrants } from "./mssqlGrants.ts";
+import { mssqlGrants, mssqlHidesRights } from "./mssqlGrants.ts";
 import { definerChecks, withOldDefiners } from "./mysqlDefiners.ts";
 import { refusedPrograms } from "./mysqlRefusals.ts";
 import { mysqlGrants, withGrants } from "./mysqlGrants.ts";
@@ -211,6 +211,10 @@ export async function planChanges(
     }
     const recreated = madeAgain.map((key) => have.get(key)!);
     plan.grants = (await grantsOn[engine]?.(server.ask, recreated)) ?? [];
+    if (engine === "mssql" && recreated.length > 0 && (await mssqlHidesRights(server.ask))) {
+        const why = "It must be dropped and created again. Your login can't see the rights that others have on it, so they will lose them.";
+        plan.left.push(...recreated.map((object) => ({ key: keyOf(object), why })));
+    }
 
     const sequences = engine === "pgsql" ? sequenceMoves(scope, taken, keyOf) : undefined;
     partitions.first.forEach(({ table, sql }) => add(keyOf(table), [sql], "change"));

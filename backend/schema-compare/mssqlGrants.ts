@@ -14,9 +14,16 @@ export const mssqlRightsOnObjects = catalogQuery(
     WHERE p.state IN ('D', 'G', 'W') ORDER BY p.class, p.major_id, p.minor_id, u.name, p.type`,
 );
 
+/** Whether the login only sees its own rights. */
+export async function mssqlHidesRights(ask: AskRows): Promise<boolean> {
+    const [[seesAll] = []] = await ask({ text: "SELECT HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DEFINITION')" });
+    return seesAll === "0";
+}
+
 /** Returns the statements that restore the rights on objects that are dropped and recreated. */
 export async function mssqlGrants(ask: AskRows, objects: readonly SchemaObject[]): Promise<string[]> {
-    const rights = objects.length === 0 ? [] : await askCatalog(ask, mssqlRightsOnObjects);
+    // Such a login may not grant anything either.
+    const rights = objects.length === 0 || (await mssqlHidesRights(ask)) ? [] : await askCatalog(ask, mssqlRightsOnObjects);
     return rights
         .filter(({ schema, name }) => objects.some((object) => object.schema === schema && object.name === name))
         .map(({ statement }) => statement);
