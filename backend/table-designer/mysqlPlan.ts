@@ -83,6 +83,8 @@ const withoutWas = ({ was: _was, ...column }: DesignColumn): Column => column;
 
 interface Clause extends DesignStep {
     copies?: boolean;
+    /** Whether it makes a column of a foreign key required. The server refuses that while it copies rows. */
+    isKeyRequired?: boolean;
     /** In which round the clause must run if columns are renamed on their own: "drop" removes what is in the way. */
     round?: "drop" | "rename";
 }
@@ -274,6 +276,11 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
                 about: was,
                 ...(isRenamed && !isAlone && { renames }),
                 copies: isOtherType || isFollowing,
+                isKeyRequired:
+                    change.before.nullable
+                    && !column.nullable
+                    && !isMoved
+                    && before.foreignKeys.some(({ columns }) => columns.includes(was)),
                 ...(column.value.from === "expression" && (await droppedColumnLoss("mysql", path, { ...change.before, name: was }, count))),
                 ...(isOtherType && (await typeChangeLoss("mysql", path, was, change.before.type, column.type, count))),
                 ...(change.before.nullable
@@ -350,7 +357,8 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
     const drops = oldKeys.map((called): Clause => ({ sql: `DROP FOREIGN KEY ${name(called)}`, does: "drop", about: called }));
     // MySQL can only add one FULLTEXT index at a time.
     const others = clauses.filter(({ sql }) => sql.startsWith("ADD FULLTEXT")).slice(1);
-    const together = clauses.filter((clause) => !others.includes(clause));
+    const required = clauses.some((clause) => clause.copies) ? clauses.filter((clause) => clause.isKeyRequired) : [];
+    const together = clauses.filter((clause) => !others.includes(clause) && !required.includes(clause));
     // The server can't always drop and add foreign keys in one statement.
     const rounds = isAlone
         ? (["drop", "rename", undefined] as const).map((round) => [
@@ -360,6 +368,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
         : newKeys.length > 0
           ? [drops, together]
           : [[...drops, ...together]];
+    rounds.splice(-1, 0, required);
     const steps = [...rounds, ...others.map((clause) => [clause]), late, newName]
         .filter((round) => round.length > 0)
         .map((round) => joined(path, before.name, round));

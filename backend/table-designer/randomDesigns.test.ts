@@ -60,7 +60,7 @@ const common = {
         "table if exists other",
     ].map((what) => `drop ${what}`),
     before: ["create table other (x integer primary key)", "insert into other values (1), (2)"],
-    rows: "insert into t (id, a, b, c, s, o) values (1, 10, 20, 5, 'one', 1), (3, 11, 21, null, 'it''s', 2), (7, 12, 22, 7, 'x', null)",
+    rows: "insert into t (id, a, b, c, s, o) values (1, 10, 20, 5, 'one', 1), (3, 11, 21, null, 'it''s', 2), (7, 12, 22, 7, 'x', 1)",
     after: ["create table line (t integer, foreign key (t) references t (id))", "insert into line values (3)"],
 };
 
