@@ -36,7 +36,11 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
             return [];
         }
     };
-    const relations = await ask({ text: "SELECT type, name FROM pragma_table_list WHERE schema = 'main'" });
+    // Functions in defaults are only looked up for new rows.
+    const relations = await ask({
+        text: `SELECT type, name FROM pragma_table_list AS t WHERE schema = 'main'
+            AND (type <> 'table' OR EXISTS (SELECT 1 FROM pragma_table_info(t.name) WHERE dflt_value LIKE '%(%'))`,
+    });
     for (const [type, relation] of relations.map((row) => row.map(String)) as [string, string][]) {
         const path = name(relation);
         if (type === "view") {
@@ -45,7 +49,6 @@ export async function sqliteFaults(ask: AskRows): Promise<SqliteFaults> {
             // A full-text index looks for its table only when it reads a row.
             await tryOut({ text: `SELECT * FROM ${path} LIMIT 1` }, (why) => `The virtual table ${relation} would stop working: ${why}.`);
         } else if (type === "table") {
-            // Functions in defaults are only looked up for new rows.
             await tryOut({ text: `EXPLAIN INSERT INTO ${path} DEFAULT VALUES` }, (why) => `${relation} would refuse new rows: ${why}.`);
         }
     }

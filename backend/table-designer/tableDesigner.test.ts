@@ -587,6 +587,7 @@ insert into codes values ('1'), ('01'), ('2024-02-29'), ('2024-03-01')`;
         // Old programs wrote texts in double quotes, which keeps SQLite from changing any table.
         const old = await sessions.open("sqlite", undefined, undefined, { takesQuotedTexts: true });
         await old.query('create table marks (mark text check (mark <> "none"))');
+        await old.query(`create trigger mark after delete on plain begin insert into marks values ("it's gone"); end`);
         await old.close();
         expect((await retype("plain", 1, "BIGINT")).saved).toMatchObject({ is: "saved" });
         expect(await server.rows("select sql from sqlite_schema where name = 'marks'")).toEqual([

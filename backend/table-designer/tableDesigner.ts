@@ -185,7 +185,10 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     // The losses and costs have already been shown, so nothing is counted.
                     const steps = await planDesignerSave(engine, before, after, { ask, count: async () => undefined });
                     const statements = steps.map(({ sql }) => sql);
-                    if (!isDeepStrictEqual(statements, shown)) {
+                    // The texts of triggers may just have got other quotes.
+                    const compared = (all: readonly string[]): string[] =>
+                        engine === "sqlite" ? all.map((sql) => sql.replaceAll(/["'`[\]]/g, "")) : [...all];
+                    if (!isDeepStrictEqual(compared(statements), compared(shown))) {
                         return { is: "changed", read: await readAnew(place.name) };
                     }
                     const refused = await runSteps(session, engine, steps, signal, (step) => void send(step), structure).finally(() =>
