@@ -301,6 +301,9 @@ export const quietForms: Record<DialectId, string> = {
         GRANT * ON FULLTEXT » CATALOG|STOPLIST *
         * FROM|JOIN|, * ( INDEX = x » , *
         * . » . x *
+        CREATE|ALTER|DROP » FEDERATION *
+        USE FEDERATION » *
+        * ( NOLOCK|TABLOCK|TABLOCKX|UPDLOCK » HOLDLOCK|READPAST|ROWLOCK *
         * CUBE|ROLLUP|SETS ( * ( * » *
         * OUTPUT * INTO * » OUTPUT *
         * DELETE|UPDATE » OPENROWSET *

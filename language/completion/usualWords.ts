@@ -96,7 +96,8 @@ export function usualBehind(engine: EngineId, before: readonly Word[]): string[]
         if (last === "," && !hasObject) {
             return privileges;
         }
-        if (hasObject && !/^(?:ON|[(.,:])$/.test(last)) {
+        // The other grammars know this already.
+        if (engine === "mssql" && hasObject && !/^(?:ON|[(.,:])$/.test(last)) {
             return [before[grant]!.key === "REVOKE" ? "FROM" : "TO"];
         }
     }
