@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readAddress } from "../../backend/connections/readAddress.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
-import { currentDraft, withAddress } from "./connectionDraft.ts";
+import { completed, currentDraft, withAddress } from "./connectionDraft.ts";
 
 test("a pasted address only changes the settings it contains, and a saved password isn't used for another server", () => {
     const draft: SavedConnection = {
@@ -37,4 +37,16 @@ test("an open form shows changes made elsewhere, and keeps what was typed", () =
     const draft = { ...base, user: "carl", assistant: "ask" } as const;
     expect(currentDraft({ draft, base }, saved)).toEqual({ ...saved, user: "carl", assistant: undefined });
     expect(currentDraft({ draft, base }, base)).toBe(draft);
+});
+
+test("spaces around copied values aren't saved", () => {
+    expect(completed({ id: "a", engine: "pgsql", host: " db ", user: "anna ", database: " shop\u00a0", tls: "off" })).toEqual({
+        id: "a",
+        engine: "pgsql",
+        name: "shop on db",
+        host: "db",
+        user: "anna",
+        database: "shop",
+        tls: "off",
+    });
 });

@@ -32,8 +32,11 @@ export function nameOf({ name, engine, file = "", host: typed, database, tunnel 
 /** Whether the draft has enough values for a test. */
 export const isComplete = ({ engine, file }: ConnectionDraft): boolean => engine !== "sqlite" || Boolean(file?.trim());
 
-/** Returns the connection to save or test, without settings of other engines and empty values. */
-export function completed(draft: ConnectionDraft): SavedConnection {
+/** Returns the connection to save or test, without settings of other engines and empty values. Copied texts often end with a space. */
+export function completed(typed: ConnectionDraft): SavedConnection {
+    const draft = Object.fromEntries(
+        Object.entries(typed).map(([name, value]) => [name, typeof value === "string" ? value.trim() : value]),
+    ) as unknown as ConnectionDraft;
     const { id, engine, file, production, readOnly, assistant, host, schema, ...server } = draft;
     const values = {
         id,
@@ -42,10 +45,8 @@ export function completed(draft: ConnectionDraft): SavedConnection {
         production: production || undefined,
         readOnly: readOnly || undefined,
         assistant,
-        ...(engine === "sqlite"
-            ? { file: file?.trim() }
-            : { ...server, host: host?.trim() || "localhost", tls: tlsOf(draft), name: nameOf(draft) }),
-        ...(engine === "oracle" && { schema: schema?.trim() }),
+        ...(engine === "sqlite" ? { file } : { ...server, host: host || "localhost", tls: tlsOf(draft), name: nameOf(draft) }),
+        ...(engine === "oracle" && { schema }),
     };
     return Object.fromEntries(
         Object.entries(values).filter(([, value]) => value !== undefined && value !== ""),
