@@ -101,6 +101,8 @@ export class ColumnFacts {
     private clocks = 0;
     private fraction = 0;
     private dayFirst = 0;
+    /** Dates such as "25/12/26", which may begin with the day or with the year. */
+    private unsureDays = 0;
     private monthFirst = 0;
     /** A date that could be read either way, such as "03/04/2026". */
     private openDate: string | undefined;
@@ -337,10 +339,12 @@ export class ColumnFacts {
     }
 
     private addTime(value: string): boolean {
-        const time = readTime(value);
+        const sure = readTime(value);
+        const time = sure ?? readTime(value, true);
         if (!time) {
             return false;
         }
+        this.unsureDays += sure ? 0 : 1;
         const { date, clock, zone, order } = time;
         if (date === undefined) {
             this.clocks++;
@@ -354,7 +358,7 @@ export class ColumnFacts {
         }
         this.fraction = Math.max(this.fraction, clock?.split(".")[1]?.length ?? 0);
         if (order === "day first") {
-            this.dayFirst++;
+            this.dayFirst += sure ? 1 : 0;
         } else if (order === "month first") {
             this.monthFirst++;
         } else if (order === "either") {
@@ -417,6 +421,9 @@ export class ColumnFacts {
                 : sign.fraction === 0
                   ? this.integerType(whole)
                   : this.decimalType(whole, sign.fraction);
+        }
+        if (this.unsureDays > 0 && this.dayFirst === 0) {
+            return text;
         }
         // Dates come in two orders. Those in the rarer order aren't valid dates in the other one.
         const wrongOrder = Math.min(this.dayFirst, this.monthFirst);

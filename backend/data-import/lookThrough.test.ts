@@ -86,6 +86,8 @@ test.each<[what: string, values: string[], type: string]>([
     ["months by their names", ["3 Apr 2026", "28-FEB-26"], "date"],
     ["days that don't exist but mean NULL", ["2026-04-03", "0000-00-00"], "date"],
     ["short dates", ["01.02.26", "13.02.26"], "date"],
+    ["short dates with slashes", ["07/06/26", "25/06/26", "31/05/26"], "date"],
+    ["short dates that may begin with the year", ["26/06/07", "25/06/25"], "text"],
     ["times with dots", ["08.30.15", "09.12.10"], "text"],
     ["times of day", ["07:58", "11:02 PM"], "time"],
     ["words for NULL among numbers", ["12", "N/A", "N/A"], "integer(32)"],

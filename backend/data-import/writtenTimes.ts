@@ -73,6 +73,9 @@ const clock = /^(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,9}))?)?(?: ?([ap])\.?m\.?)?
 /** "26.01.02" may also begin with the year, and "01.02.10" may be a version. */
 const leastDottedYear = 15;
 
+/** "25/12/26" may also begin with the year, but "31/12/26" doesn't. */
+const latestYear = (new Date().getFullYear() + 1) % 100;
+
 /** Years from 40 to 69 could be in either century. */
 const fullYear = (year: string): string => {
     const number = Number(year);
@@ -103,7 +106,7 @@ function readDay(text: string, dayFirst: boolean | undefined): { length: number;
         if (year.length === 2 && separator === ".") {
             return Number(year) < leastDottedYear ? undefined : written(all.length, year, other, one, "day first");
         }
-        if (year.length === 2 && one > 12 && dayFirst !== true) {
+        if (year.length === 2 && one > 12 && one <= latestYear && dayFirst !== true) {
             return undefined;
         }
         const order = one === other ? "same" : one > 12 ? "day first" : other > 12 ? "month first" : "either";
