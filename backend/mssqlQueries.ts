@@ -33,15 +33,19 @@ const tableQueries = (condition: string) =>
                 (SELECT MAX(p.data_compression_desc) FROM sys.partitions AS p WHERE p.object_id = o.object_id AND p.index_id IN (0, 1))
             FROM ${withNewerColumns("sys.tables", "is_memory_optimized durability_desc history_table_id")} AS o WHERE ${condition}`,
         ),
-        /** Also includes the columns of views, functions and table types. */
+        /**
+         * Also includes the columns of views, functions and table types. The right to read a table doesn't include the users' own types, which
+         * the server hides then. Such a column has the type on which its own type is based.
+         */
         columns: catalogQuery(
             "object number name typeSchema type isUserType length precision scale collation isNullable isRowGuid isFileStream isSparse isHidden generated seed increment computed isPersisted defaultName default isDefaultNamed",
-            `SELECT c.object_id, c.column_id, c.name, ts.name, ty.name, ty.is_user_defined, c.max_length, c.precision, c.scale, c.collation_name, c.is_nullable,
+            `SELECT c.object_id, c.column_id, c.name, ts.name, COALESCE(ty.name, tb.name), ty.is_user_defined, c.max_length, c.precision, c.scale, c.collation_name, c.is_nullable,
                 c.is_rowguidcol, c.is_filestream, c.is_sparse, c.newer_is_hidden, c.newer_generated_always_type, CAST(ic.seed_value AS nvarchar(40)),
                 CAST(ic.increment_value AS nvarchar(40)), cc.definition, CASE WHEN c.is_computed = 1 THEN COALESCE(cc.is_persisted, 0) END,
                 dc.name, dc.definition, CASE WHEN c.default_object_id > 0 THEN COALESCE(1 - dc.is_system_named, 0) END
             FROM ${mssqlColumnsView} AS c JOIN sys.objects AS o ON o.object_id = c.object_id
-            JOIN sys.types AS ty ON ty.user_type_id = c.user_type_id JOIN sys.schemas AS ts ON ts.schema_id = ty.schema_id
+            LEFT JOIN sys.types AS ty ON ty.user_type_id = c.user_type_id LEFT JOIN sys.schemas AS ts ON ts.schema_id = ty.schema_id
+            LEFT JOIN sys.types AS tb ON tb.user_type_id = c.system_type_id
             LEFT JOIN sys.identity_columns AS ic ON ic.object_id = c.object_id AND ic.column_id = c.column_id
             LEFT JOIN sys.computed_columns AS cc ON cc.object_id = c.object_id AND cc.column_id = c.column_id
             LEFT JOIN sys.default_constraints AS dc ON dc.object_id = c.default_object_id
@@ -145,7 +149,7 @@ export const mssqlQueries = {
     /** A function's return value has the number 0. */
     parameters: catalogQuery(
         "object number name type length precision scale isOutput",
-        `SELECT p.object_id, p.parameter_id, p.name, TYPE_NAME(p.user_type_id), p.max_length, p.precision, p.scale, p.is_output
+        `SELECT p.object_id, p.parameter_id, p.name, COALESCE(TYPE_NAME(p.user_type_id), TYPE_NAME(p.system_type_id)), p.max_length, p.precision, p.scale, p.is_output
         FROM sys.parameters AS p ORDER BY p.object_id, p.parameter_id`,
     ),
     /** The table types of parameters. */

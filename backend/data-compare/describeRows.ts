@@ -4,6 +4,7 @@ import type { AskRows } from "../catalogQuery.ts";
 import { historyColumns } from "../metaInfo/mysqlHistory.ts";
 import { isComputed, objectKey, type Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
+import { hasDatabaseRight } from "../mssqlStateRights.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import { historyTable } from "../schema-compare/schemaReading.ts";
@@ -24,7 +25,7 @@ function changeMarks(engine: EngineId, table: Table): string[] {
 /** The columns of which the login only sees masks. Before SQL Server 2022, this right can't be given for a single table or column. */
 async function maskedColumns(ask: AskRows, { schema, name, columns }: Table): Promise<unknown[]> {
     const text = `SELECT name FROM sys.masked_columns WHERE object_id = OBJECT_ID(@p1) AND is_masked = 1
-        AND HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'UNMASK') = 0 AND COALESCE(HAS_PERMS_BY_NAME(@p1, 'OBJECT', 'UNMASK', name, 'COLUMN'), 0) = 0`;
+        AND ${hasDatabaseRight("UNMASK")} = 0 AND COALESCE(HAS_PERMS_BY_NAME(@p1, 'OBJECT', 'UNMASK', name, 'COLUMN'), 0) = 0`;
     return columns.some(({ options }) => "masked with" in options)
         ? (await ask({ text, parameters: [pathInSql("mssql", schema, name)] })).flat()
         : [];

@@ -1,4 +1,5 @@
 import { mssqlColumnsView } from "../mssqlQueries.ts";
+import { hasDatabaseRight } from "../mssqlStateRights.ts";
 
 /** Asks for the kinds of objects that a database can contain but the schema model can't: the kind, their number, and the first names. */
 export const mssqlUnwritten = `
@@ -12,6 +13,6 @@ export const mssqlUnwritten = `
         UNION ALL SELECT N'Full-text indexes', t.name FROM sys.fulltext_indexes AS f JOIN sys.objects AS t ON t.object_id = f.object_id
         UNION ALL SELECT N'XML schema collections', name FROM sys.xml_schema_collections WHERE xml_collection_id > 1
         UNION ALL SELECT N'The real values of masked or encrypted columns', OBJECT_NAME(c.object_id) + N'.' + c.name FROM ${mssqlColumnsView} AS c
-            WHERE c.newer_encryption_type > 0 OR (c.newer_is_masked = 1 AND HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'UNMASK') = 0)
+            WHERE c.newer_encryption_type > 0 OR (c.newer_is_masked = 1 AND ${hasDatabaseRight("UNMASK")} = 0)
         UNION ALL SELECT N'Assemblies', name FROM sys.assemblies WHERE is_user_defined = 1
     ) AS found) AS numbered GROUP BY what ORDER BY what`;

@@ -1,6 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { ObjectKind } from "../metaInfo/schemaModel.ts";
+import { hasDatabaseRight } from "../mssqlStateRights.ts";
 import { mysqlUnseenKinds } from "./mysqlUnseen.ts";
 
 const relations: readonly ObjectKind[] = ["table", "view", "materialized view"];
@@ -16,11 +17,9 @@ const programs: readonly ObjectKind[] = [
     "other",
 ];
 
-const hasRight = (right: string): string => `HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', '${right}')`;
-
 async function mssqlUnseenKinds(ask: AskRows): Promise<readonly ObjectKind[]> {
     // A login that may alter all schemas also sees their objects.
-    const rights = ["VIEW DEFINITION", "ALTER ANY SCHEMA", "SELECT"].map(hasRight);
+    const rights = ["VIEW DEFINITION", "ALTER ANY SCHEMA", "SELECT"].map(hasDatabaseRight);
     const [[definitions, schemas, rows] = []] = await ask({ text: `SELECT ${rights.join(", ")}` });
     return definitions !== "0" || schemas === "1" ? [] : rows === "1" ? programs : [...relations, ...programs];
 }

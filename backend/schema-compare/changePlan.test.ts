@@ -12,7 +12,7 @@ import { planChanges } from "./changePlan.ts";
 import { normalizeCompareOptions } from "./compareOptions.ts";
 import { inSchemaOf } from "./inSchemaOf.ts";
 import { compareSchemas } from "./schemaComparison.ts";
-import { readSchema } from "./schemaReading.ts";
+import { readSchema, unseenObjects } from "./schemaReading.ts";
 
 const column = (name: string, type: string): Column => ({
     name,
@@ -120,7 +120,7 @@ test.each(["1", "0"])("a view of SQL Server that has to be recreated keeps the r
                       ["sales", "Totals", right],
                       ["dbo", "Other", "GRANT SELECT ON OBJECT::[dbo].[Other] TO [app]"],
                   ]
-                : text.includes("HAS_PERMS")
+                : text.includes("fn_my_permissions")
                   ? [[seesAll]]
                   : [],
         count: async () => 0,
@@ -295,9 +295,16 @@ test("defaults, checks and formulas that a SQL Server login can't read count as 
         const rows = await exampleMssqlCatalog(statement);
         return rows.map((row) => row.map((value) => (String(value).startsWith("(") ? shown : value)));
     });
+    const ofType = (type: string, { objects, ...database }: DatabaseSchema): DatabaseSchema => ({
+        ...database,
+        objects: JSON.parse(JSON.stringify(objects).replace('"type":"nvarchar(50)"', `"type":"${type}"`)) as SchemaObject[],
+    });
+    const [typed, untyped] = [ofType("[dbo].[Email]", schema), ofType("nvarchar(200)", schema)];
     for (const [target, source] of [
         [schema, hidden],
         [hidden, schema],
+        [typed, { ...untyped, options: { ...schema.options, [unseenObjects]: "type" } }],
+        [{ ...untyped, options: { ...schema.options, [unseenObjects]: "type" } }, typed],
     ] as const) {
         const sides = [{ schema: target }, { schema: inSchemaOf(target, source) }] as const;
         const { objects } = await compareSchemas("mssql", ...sides, normalizeCompareOptions());

@@ -15,7 +15,7 @@ export function inSchemaOf(target: DatabaseSchema, source: DatabaseSchema): Data
         return { ...source, objects: withStatesOf(target.objects, source.objects) };
     }
     if (source.engine === "mssql") {
-        return { ...source, objects: withStorageOf(target.objects, source.objects) };
+        return { ...source, objects: withStorageOf(target, source) };
     }
     const [to, from] = [ownSchema(target), ownSchema(source)];
     if (source.engine !== "oracle" || to === undefined || from === undefined || to === from) {

@@ -1,5 +1,6 @@
 import { askCatalog, catalogQuery, type AskRows } from "../catalogQuery.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+import { hasDatabaseRight } from "../mssqlStateRights.ts";
 
 /** The rights on objects, their columns and types, each as the statement that gives or denies it. */
 export const mssqlRightsOnObjects = catalogQuery(
@@ -16,7 +17,7 @@ export const mssqlRightsOnObjects = catalogQuery(
 
 /** Whether the login only sees its own rights. */
 export async function mssqlHidesRights(ask: AskRows): Promise<boolean> {
-    const [[seesAll] = []] = await ask({ text: "SELECT HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DEFINITION')" });
+    const [[seesAll] = []] = await ask({ text: `SELECT ${hasDatabaseRight("VIEW DEFINITION")}` });
     return seesAll === "0";
 }
 

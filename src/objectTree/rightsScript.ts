@@ -27,10 +27,11 @@ export const rightsQueries: RightsQueries = {
             SELECT CASE p.state WHEN 'D' THEN N'DENY ' WHEN 'R' THEN N'REVOKE ' ELSE N'GRANT ' END + p.permission_name COLLATE DATABASE_DEFAULT
                 + CASE p.class WHEN 0 THEN N'' WHEN 1 THEN N' ON OBJECT::' + QUOTENAME(OBJECT_SCHEMA_NAME(p.major_id)) + N'.' + QUOTENAME(OBJECT_NAME(p.major_id))
                     + COALESCE(N' (' + QUOTENAME(COL_NAME(p.major_id, NULLIF(p.minor_id, 0))) + N')', N'')
+                    WHEN 6 THEN N' ON TYPE::' + (SELECT QUOTENAME(SCHEMA_NAME(y.schema_id)) + N'.' + QUOTENAME(y.name) FROM sys.types AS y WHERE y.user_type_id = p.major_id)
                     ELSE N' ON SCHEMA::' + QUOTENAME(SCHEMA_NAME(p.major_id)) END
                 + N' TO ' + QUOTENAME(u.name) + CASE p.state WHEN 'W' THEN N' WITH GRANT OPTION;' ELSE N';' END
             FROM sys.database_permissions AS p JOIN sys.database_principals AS u ON u.principal_id = p.grantee_principal_id
-            WHERE u.name = @p1 AND p.class IN (0, 1, 3)`,
+            WHERE u.name = @p1 AND p.class IN (0, 1, 3, 6)`,
         parameters: [name],
     }),
     mysql: (name) => ({ text: `show grants for ${quotedAccount(name)}` }),

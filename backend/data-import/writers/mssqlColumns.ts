@@ -7,7 +7,8 @@ export const columnFacts = catalogQuery(
     `SELECT c.name, COALESCE(b.name, t.name), c.max_length, c.precision, c.scale, c.collation_name, c.is_identity,
         CASE WHEN c.is_computed = 1 OR c.newer_generated_always_type > 0 OR t.name = N'timestamp' THEN 0 ELSE 1 END,
         OBJECTPROPERTY(c.object_id, 'TableIsMemoryOptimized')
-    FROM ${mssqlColumnsView} AS c JOIN sys.types AS t ON t.user_type_id = c.user_type_id LEFT JOIN sys.types AS b ON b.user_type_id = t.system_type_id AND t.name <> N'vector'
+    FROM ${mssqlColumnsView} AS c LEFT JOIN sys.types AS t ON t.user_type_id = c.user_type_id
+    LEFT JOIN sys.types AS b ON b.user_type_id = c.system_type_id AND COALESCE(t.name, N'') <> N'vector'
     WHERE c.object_id = OBJECT_ID(@p1)`,
 );
 type ColumnFacts = Record<(typeof columnFacts.columns)[number], string>;

@@ -1,6 +1,6 @@
 import { quotedName } from "../../../language/sqlNames.ts";
 import { catalogQuery } from "../../catalogQuery.ts";
-import { azureStateGrant, isHiddenState } from "../../mssqlStateRights.ts";
+import { azureStateGrant, hasDatabaseRight, isHiddenState } from "../../mssqlStateRights.ts";
 import { mssqlNow } from "../../mssqlTimes.ts";
 import { oneRow, numberOf, rowsOf, type Past, type PerformanceProvider, type Question } from "../performanceProvider.ts";
 import type { Point, Problem, Topic } from "../requests.ts";
@@ -12,7 +12,7 @@ const facts = `
       ${mssqlNow},
       (SELECT DATEDIFF(second, create_date, SYSDATETIME()) FROM sys.databases WHERE name = N'tempdb'), CAST(SERVERPROPERTY('IsHadrEnabled') AS int),
       HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
-      HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE'), SUSER_SNAME(), USER_NAME(), DB_NAME()`;
+      ${hasDatabaseRight("VIEW DATABASE STATE")}, SUSER_SNAME(), USER_NAME(), DB_NAME()`;
 
 const startedBefore = "SELECT DATEDIFF(second, sqlserver_start_time, GETDATE()) FROM sys.dm_os_sys_info";
 

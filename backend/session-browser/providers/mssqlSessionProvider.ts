@@ -2,7 +2,7 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import { quotedText, textInSql } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../../catalogQuery.ts";
 import { waitOf } from "../mssqlWaits.ts";
-import { azureStateGrant, isHiddenState } from "../../mssqlStateRights.ts";
+import { azureStateGrant, hasDatabaseRight, isHiddenState } from "../../mssqlStateRights.ts";
 import { mssqlNow, mssqlSecondsSince } from "../../mssqlTimes.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { rollingBack, secondsIn, shownStatement, stillWaiting, type SessionProvider } from "../sessionProvider.ts";
@@ -43,7 +43,7 @@ const queries = {
         `SET LOCK_TIMEOUT 1000;
         SELECT ${mssqlNow}, SUSER_SNAME(), CAST(SERVERPROPERTY('EngineEdition') AS int),
             HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
-            HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE'), USER_NAME()`,
+            ${hasDatabaseRight("VIEW DATABASE STATE")}, USER_NAME()`,
     ),
     sessions: (knowsLast: boolean) =>
         catalogQuery(
