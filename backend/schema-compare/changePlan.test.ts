@@ -288,16 +288,18 @@ test("tables of SQL Server stay as they are stored, and new ones only name file 
     expect(inSchemaOf({ ...schema, objects: [] }, schema)).toEqual(storedIn());
 });
 
+/** The database with another type in the column that has the type nvarchar(50). */
+const ofType = (type: string, { objects, ...database }: DatabaseSchema): DatabaseSchema => ({
+    ...database,
+    objects: JSON.parse(JSON.stringify(objects).replace('"type":"nvarchar(50)"', `"type":"${type}"`)) as SchemaObject[],
+});
+
 test("defaults, checks and formulas that a SQL Server login can't read count as equal, and are left out of scripts", async () => {
     const schema = await schemaReaders.mssql(exampleMssqlCatalog);
     const hidden = await schemaReaders.mssql(async (statement) => {
         const shown = statement.text.includes(hiddenCondition) ? hiddenCondition : null;
         const rows = await exampleMssqlCatalog(statement);
         return rows.map((row) => row.map((value) => (String(value).startsWith("(") ? shown : value)));
-    });
-    const ofType = (type: string, { objects, ...database }: DatabaseSchema): DatabaseSchema => ({
-        ...database,
-        objects: JSON.parse(JSON.stringify(objects).replace('"type":"nvarchar(50)"', `"type":"${type}"`)) as SchemaObject[],
     });
     const [typed, untyped] = [ofType("[dbo].[Email]", schema), ofType("nvarchar(200)", schema)];
     for (const [target, source] of [

@@ -294,6 +294,8 @@ test("documented: SQL Server's plan with threads, a suggested index and a warnin
     const waits = '<WaitStats><Wait WaitType="CXPACKET" WaitTimeMs="90"/><Wait WaitType="LCK_M_S" WaitTimeMs="70"/></WaitStats>';
     const [blocked] = readPlan(sample("parallelScan.sqlplan").replace("<QueryTimeStats", `${waits}<QueryTimeStats`));
     expect(finding(blocked!).more).toBe("It waited 70 ms of 96 ms for a lock of another session (LCK_M_S).");
+    const [counted] = readPlan(sample("parallelScan.sqlplan").replace(/<RunTimeInformation>.*<\/RunTimeInformation>/, ""));
+    expect(counted).toMatchObject({ isReal: true, root: { rows: undefined, inputs: [{ rows: 3100 }] } });
 });
 
 test("documented: the formats of MySQL and Oracle, and PostgreSQL with its compiler", () => {

@@ -217,6 +217,9 @@ function delayOf(plan: XmlTreeNode, whole: number | undefined): string | undefin
         : undefined;
 }
 
+/** The server counts no rows for some operators, such as the conversion in COUNT(*). */
+const hasRun = ({ rows, inputs }: ToldOperator): boolean => rows !== undefined || inputs.some(hasRun);
+
 function planOf(statement: XmlTreeNode | undefined, plan: XmlTreeNode): ToldPlan[] {
     const [first] = childrenNamed(plan, "RelOp");
     if (!first) {
@@ -229,7 +232,7 @@ function planOf(statement: XmlTreeNode | undefined, plan: XmlTreeNode): ToldPlan
         {
             root,
             text: attribute(statement, "StatementText")?.trim(),
-            isReal: root.rows !== undefined,
+            isReal: hasRun(root),
             time: figure(time, "ElapsedTime"),
             details: [
                 ["Kind", attribute(statement, "StatementType")],
