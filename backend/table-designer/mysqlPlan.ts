@@ -317,8 +317,10 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
     }
     const newKeys = [...foreignKeys.added, ...foreignKeys.renamed.map(({ part }) => part)];
     for (const key of newKeys) {
+        // The table gets its new name last.
+        const isOwn = key.targetTable === after.name && key.targetSchema === after.schema;
         clauses.push({
-            sql: `ADD ${mysqlTableDdl.foreignKey(key)}`,
+            sql: `ADD ${mysqlTableDdl.foreignKey(isOwn ? { ...key, targetTable: before.name } : key)}`,
             does: "add",
             about: key.name || key.targetTable,
             copies: true,

@@ -120,7 +120,7 @@ export const usesColumn = {
 /** Throws a sentence if the design isn't a valid table. `dropped` are the dropped columns; undefined for a new table. */
 export function verify(
     engine: EngineId,
-    { name, comment, columns, indexes, foreignKeys, checks }: TableDesign,
+    { schema, name, comment, columns, indexes, foreignKeys, checks }: TableDesign,
     dropped?: readonly string[],
 ): void {
     if (name.trim() === "") {
@@ -158,7 +158,7 @@ export function verify(
         })),
         ...foreignKeys.map((key) => ({
             called: `The foreign key to ${key.targetTable}`,
-            named: key.columns,
+            named: key.targetTable === name && key.targetSchema === schema ? [...key.columns, ...key.targetColumns] : key.columns,
             uses: (column: string) => usesColumn.foreignKey(engine, key, column),
         })),
         ...columns.map((own) => ({

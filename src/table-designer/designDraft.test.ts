@@ -62,6 +62,9 @@ test("an untouched design is the table as it was read", () => {
     const draft = draftOf(design);
     expect(designOf(draft, "pgsql")).toEqual(design);
     expect(changeCount(draft)).toBe(0);
+    // The window finds the chosen row of a section by its id.
+    const ids = sections.keys.entries(draft).map(({ row }) => row.id);
+    expect([...new Set(ids)]).toEqual(ids);
 });
 
 test("keys and indexes follow their columns' names, even when two change places", () => {

@@ -77,7 +77,8 @@ export function draftOf(design: TableDesign): Draft {
             (column) => column.name,
         ),
         indexes: rowsOf(design.indexes, (_, at) => `${at}`),
-        foreignKeys: rowsOf(design.foreignKeys, (_, at) => `${at}`),
+        // Keys of both lists share a section, so their ids differ.
+        foreignKeys: rowsOf(design.foreignKeys, (_, at) => `foreign ${at}`),
         checks: rowsOf(design.checks, (_, at) => `${at}`),
     };
 }
