@@ -296,6 +296,8 @@ test("documented: SQL Server's plan with threads, a suggested index and a warnin
     expect(finding(blocked!).more).toBe("It waited 70 ms of 96 ms for a lock of another session (LCK_M_S).");
     const [counted] = readPlan(sample("parallelScan.sqlplan").replace(/<RunTimeInformation>.*<\/RunTimeInformation>/, ""));
     expect(counted).toMatchObject({ isReal: true, root: { rows: undefined, inputs: [{ rows: 3100 }] } });
+    const [looped] = readPlan(sample("parallelScan.sqlplan").replaceAll(/(Thread="[12]".*ActualExecutions=)"1"/g, '$1"50"'));
+    expect(looped!.operators[1], "40 for each of 100 runs").toMatchObject({ runs: 100, expectedRows: 4000 });
 });
 
 test("documented: the formats of MySQL and Oracle, and PostgreSQL with its compiler", () => {

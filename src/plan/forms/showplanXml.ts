@@ -113,8 +113,8 @@ function realOf(node: XmlTreeNode): Partial<ToldOperator> & { read?: number; rea
     return {
         rows: total("ActualRows"),
         runs,
-        // All threads of a run share its expected rows.
-        expectedRuns: Math.max(1, runs / Math.max(1, active)),
+        // All threads of a single run share its expected rows. In a loop, each thread has runs of its own.
+        expectedRuns: runs > active ? runs : 1,
         // In batch mode, an operator's time is its own; otherwise it includes everything below it.
         ...(isBatch ? { ownTime: time } : { totalTime: time }),
         read: total("ActualRowsRead"),
