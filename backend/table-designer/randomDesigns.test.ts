@@ -397,7 +397,7 @@ test.each(running)(
             /** Only the server notices an unknown type or a taken name, and MySQL has already made some changes by then. */
             const saveAfterMistake = async () => {
                 const isTaken = seed % 2 === 0;
-                const wrong = isTaken ? { ...draft, name: "other" } : addPart(draft, "columns", column("wrong", "no_such_type")).draft;
+                const wrong = isTaken ? { ...draft, name: "line" } : addPart(draft, "columns", column("wrong", "no_such_type")).draft;
                 const first = await planned(designOf(wrong, engine));
                 const refused = await save(before!, designOf(wrong, engine), first);
                 const now = refused.read.design!;

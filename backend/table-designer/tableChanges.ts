@@ -158,8 +158,10 @@ export function verify(
         })),
         ...foreignKeys.map((key) => ({
             called: `The foreign key to ${key.targetTable}`,
-            named: key.targetTable === name && key.targetSchema === schema ? [...key.columns, ...key.targetColumns] : key.columns,
-            uses: (column: string) => usesColumn.foreignKey(engine, key, column),
+            named: key.columns,
+            uses: (column: string) =>
+                usesColumn.foreignKey(engine, key, column)
+                || (key.targetTable === name && key.targetSchema === schema && key.targetColumns.includes(column)),
         })),
         ...columns.map((own) => ({
             called: own.name,
@@ -215,6 +217,10 @@ const isComputed = ({ value }: Column): boolean => value.from === "expression";
 
 /** `before` is the table from the catalog. The result uses the new names of columns throughout. */
 export function tableChanges(engine: EngineId, before: Table, after: TableDesign): TableChanges {
+    const isTaken = ({ targetSchema, targetTable }: ForeignKey): boolean => targetTable === after.name && targetSchema === after.schema;
+    if (before.name !== after.name && before.foreignKeys.some(isTaken)) {
+        throw new Error(`There is another table called ${after.name}.`);
+    }
     const byName = new Map(before.columns.map((column) => [column.name, column]));
     const names = new Set(after.columns.map(({ name }) => name));
     const kept = after.columns.filter(({ was }) => was !== undefined && byName.has(was));
