@@ -21,8 +21,7 @@ export function decimalSigns(
     const fractions = new Set<string>(numbers.flatMap(({ decimalSign }) => decimalSign ?? []));
     const groups = new Set(numbers.flatMap(({ groupings }) => groupings));
     // With commas between the values, "1,2" is a list unless most numbers have a decimal comma.
-    const hasLists =
-        delimiter === "," && numbers.filter(({ isText }) => !isText).reduce((sum, { comma, point }) => sum + comma.own - point.own, 0) <= 0;
+    const hasLists = delimiter === "," && numbers.reduce((sum, { comma, point }) => sum + comma.own - point.own, 0) <= 0;
     if (hasLists) {
         fractions.delete(",");
     }
