@@ -114,6 +114,7 @@ const procedure = (name: string, definition: string): SchemaObject => ({
 
 test("a procedure of SQL Server may name its own database, and others aren't searched", () => {
     const table: SchemaObject = { ...describe("table", "dbo", "Orders"), columns: [], indexes: [], foreignKeys: [], checks: [] };
-    const objects = [table, procedure("Own", "DELETE FROM [Shop].[dbo].[Orders]"), procedure("Other", "DELETE FROM Archive.dbo.Orders")];
-    expect(findDependencies("mssql", objects, "shop")).toEqual([{ from: 1, to: 0, because: "Changes", namesIt: true }]);
+    const texts = ["DELETE FROM [Shop].[dbo].[Orders]", "DELETE FROM Shop..Orders", "DELETE FROM Archive.dbo.Orders"];
+    const objects = [table, ...texts.map((text, at) => procedure(`P${at}`, text))];
+    expect(findDependencies("mssql", objects, "shop")).toEqual([1, 2].map((from) => ({ from, to: 0, because: "Changes", namesIt: true })));
 });

@@ -30,7 +30,7 @@ class Names {
         const within = (wanted: string | undefined): number[] =>
             found.filter((at) => this.objects[at]!.schema.toUpperCase() === wanted?.toUpperCase());
         if (path.length === 2 || (path.length === 3 && database!.toUpperCase() === this.database)) {
-            return within(schema);
+            return within(schema === "" ? this.usual : schema);
         }
         // Names of another database or server aren't searched.
         return path.length > 2

@@ -10,6 +10,8 @@ const cases: [engine: EngineId, text: string, uses: string[]][] = [
         INSERT INTO [dbo].[Odd ]]name] SELECT a.Id, 'FROM text' FROM Orders a, dbo.Lines AS l JOIN #t ON l.Total > dbo.Rate(5)
         WHERE a.Total IN (SELECT Total FROM Old, Older) AND a.x = 1
         ORDER BY a.x, Later;
+        INSERT Notes (Id) SELECT Id FROM Slow (NOLOCK), Slower WITH (NOLOCK); EXEC @result = Again @id = 5;
+        DELETE o FROM Shop..Gone AS o;
         EXEC dbo.Next; UPDATE TOP (5) Orders SET n = NEXT VALUE FOR dbo.Numbers;`,
         [
             "Changes dbo.Odd ]name",
@@ -18,6 +20,11 @@ const cases: [engine: EngineId, text: string, uses: string[]][] = [
             "Calls dbo.Rate",
             "Reads Old",
             "Reads Older",
+            "Changes Notes",
+            "Reads Slow",
+            "Reads Slower",
+            "Calls Again",
+            "Changes Shop..Gone",
             "Calls dbo.Next",
             "Changes Orders",
             "Uses dbo.Numbers",

@@ -19,6 +19,7 @@ const behind: Record<string, UseKind> = {
     USING: "Reads",
     REFERENCES: "Reads",
     INTO: "Changes",
+    INSERT: "Changes",
     UPDATE: "Changes",
     MERGE: "Changes",
     DELETE: "Changes",
@@ -30,6 +31,8 @@ const behind: Record<string, UseKind> = {
 };
 /** Keywords that may come between one of those and the name. */
 const passedOver = new Set(["ONLY", "LATERAL", "IGNORE", "LOW_PRIORITY", "IF", "EXISTS"]);
+/** SQL Server accepts these in brackets after a table: `FROM Orders (NOLOCK)`. */
+const tableHint = /^(?:NOLOCK|READUNCOMMITTED|READPAST|UPDLOCK|HOLDLOCK|ROWLOCK|TABLOCKX?|XLOCK|INDEX)$/;
 /** After these, a comma no longer separates sources. */
 const endsSources = new Set(["WHERE", "SET", "GROUP", "ORDER", "HAVING", "VALUES", "SELECT", "LIMIT", "ON", "UNION"]);
 
@@ -69,14 +72,21 @@ export function usesIn(given: string, engine: EngineId): Use[] {
             uses.push(...usesIn(body ?? "", engine));
         }
         if (!isName(word)) {
-            before = word.key;
+            // `EXEC @result = Name`
+            before = behind[before] === "Calls" && /^[@=]/.test(word.key) ? before : word.key;
             continue;
         }
         const beforeThat = words[at - 2]?.key;
         const path = [written(word)];
-        while (words[at + 1]?.key === "." && words[at + 2] && isName(words[at + 2]!)) {
-            at += 2;
-            path.push(written(words[at]!));
+        while (words[at + 1]?.key === ".") {
+            // SQL Server's `Shop..Orders` means the usual schema.
+            const isShort = words[at + 2]?.key === ".";
+            const name = words[at + (isShort ? 3 : 2)];
+            if (!name || !isName(name)) {
+                break;
+            }
+            path.push(...(isShort ? [""] : []), written(name));
+            at += isShort ? 3 : 2;
         }
         const next = words[at + 1]?.key;
         const isBare = path.length === 1 && word.kind === "word";
@@ -94,7 +104,14 @@ export function usesIn(given: string, engine: EngineId): Use[] {
         const leads: UseKind | undefined = before === "," && inSources[word.depth] ? "Reads" : behind[before];
         if (leads && !(isBare && behind[word.key])) {
             // A source with arguments is a function.
-            uses.push({ path, does: next === "(" && leads === "Reads" ? "Calls" : leads });
+            const isCalled = next === "(" && leads === "Reads" && !tableHint.test(words[at + 2]?.key ?? "");
+            uses.push({ path, does: isCalled ? "Calls" : leads });
+            const alias = words[next === "AS" ? at + 2 : at + 1];
+            const changed = uses.findLast(({ does }) => does === "Changes");
+            if (leads === "Reads" && alias && changed?.path.length === 1 && changed.path[0] === written(alias)) {
+                // `UPDATE o SET Total = 0 FROM dbo.Orders AS o`
+                changed.path = path;
+            }
         } else if (next === "(") {
             uses.push({ path, does: "Calls" });
         } else if (before === "FOR" && beforeThat === "VALUE") {
