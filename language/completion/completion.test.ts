@@ -194,6 +194,8 @@ test.each<[EngineId, string, string]>([
     ["mssql", "CREATE TABLE t (fee int)\nGO\nCREATE TRIGGER g ON t FOR INSERT AS SELECT @a = f‸ FROM inserted", "fee"],
     ["mssql", "CREATE TABLE t (a int, b int)\nGO\nCREATE INDEX i ON dbo.t (a) WHERE b‸", "b"],
     ["mssql", "GRANT SELECT, INSERT ON t t‸", "TO"],
+    ["oracle", "create trigger g before insert on t for each row begin :n‸", "NEW"],
+    ["mssql", "REVOKE GRANT OPTION FOR SELECT ON t f‸", "FROM"],
     ["oracle", "begin for rec in c loop for idx in 1 .. 2 loop null; end loop; p(r‸", "rec"],
     ["oracle", "declare cursor c is select a, b from t; begin for rec in c loop select x into y from u; p(rec.‸", "a b"],
     ["pgsql", "DO $$ BEGIN FOR idx IN 1 .. 2 LOOP x := i‸", "idx"],
@@ -258,6 +260,12 @@ test("no words of statements are taken for variables", async () => {
     const { offers } = completer.at(new ScriptReader(text, "oracle"), offset);
     const names = offers.filter(({ kind }) => kind === "variable").map((offer) => offer.text);
     expect(names.toSorted()).toEqual(["c", "g_count", "x", "y"]);
+}, 120_000);
+
+test("the name of a variable in a query is the user's own: Enter behind it must not choose a suggestion", async () => {
+    const { completer } = await makeCompleter("oracle");
+    const { text, offset } = atCursor("select a from t where b = :n‸");
+    expect(completer.at(new ScriptReader(text, "oracle"), offset).offers).toEqual([]);
 }, 120_000);
 
 test("thousands of invalid characters don't stop the suggestions", async () => {

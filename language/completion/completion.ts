@@ -371,7 +371,7 @@ export class Completer {
         const goesOn = isInRoutine && !takesOnlyVariables ? routineWordsBehind(ownWords) : [];
         add(goesOn, "keyword", -mostLikely - (ownWords.length > 0 ? nameScore : 0));
         add(isInRoutine && kinds.has("type") && isBehindDeclared(before) ? ["RECORD", "REFCURSOR"] : [], "type", -1);
-        for (const word of usualBehind(engine, before)) {
+        for (const word of usualBehind(engine, before, place.isTrigger)) {
             add([word], word === word.toUpperCase() ? "keyword" : "value", -mostLikely - nameScore);
         }
         const typeScore = likelihoods.get(aType) ?? 0;

@@ -12,7 +12,6 @@ interface UsualWords {
 }
 
 const partsOfDates = "DAY MONTH YEAR HOUR MINUTE SECOND WEEK QUARTER";
-const exceptionsOfOracle = "OTHERS NO_DATA_FOUND TOO_MANY_ROWS DUP_VAL_ON_INDEX";
 const charsets = "utf8mb4 utf8 latin1";
 
 const usualWords: Record<EngineId, UsualWords> = {
@@ -35,7 +34,6 @@ const usualWords: Record<EngineId, UsualWords> = {
         values: "SYSDATE SYSTIMESTAMP ROWNUM ROWID LEVEL",
         tables: "DUAL",
         procedures: "DBMS_OUTPUT.PUT_LINE RAISE_APPLICATION_ERROR",
-        behind: { "EXCEPTION WHEN": exceptionsOfOracle, "; WHEN": exceptionsOfOracle, ":": "NEW OLD" },
     },
     pgsql: {
         values: "EXCLUDED",
@@ -79,16 +77,25 @@ export const triggerWords: Partial<Record<EngineId, readonly string[]>> = {
     pgsql: ["NEW", "OLD", "TG_OP", "TG_TABLE_NAME"],
 };
 
+const exceptionsOfOracle = listed("OTHERS NO_DATA_FOUND TOO_MANY_ROWS DUP_VAL_ON_INDEX");
 const grants = /^(?:DENY|GRANT|REVOKE)$/;
 const privileges = listed("SELECT INSERT UPDATE DELETE EXECUTE REFERENCES");
 
-export function usualBehind(engine: EngineId, before: readonly Word[]): string[] {
+export function usualBehind(engine: EngineId, before: readonly Word[], isTrigger: boolean): readonly string[] {
     const [last = "", second = "", third = ""] = before
         .slice(-3)
         .map(({ key }) => key)
         .toReversed();
     if (last === "(" && /^(?:ALL|ANY|APPLY|EXISTS|FROM|IN|JOIN|LATERAL|SOME)$/.test(second)) {
         return ["SELECT"];
+    }
+    if (engine === "oracle" && last === ":") {
+        // Elsewhere, users choose the names behind a colon.
+        return isTrigger ? ["NEW", "OLD"] : [];
+    }
+    if (engine === "oracle" && last === "WHEN" && /^(?:;|EXCEPTION)$/.test(second)) {
+        const isHandler = before.findLast(({ key }) => /^(?:BEGIN|CASE|EXCEPTION)$/.test(key))?.key === "EXCEPTION";
+        return isHandler ? exceptionsOfOracle : [];
     }
     const grant = before.findLastIndex(({ key }) => grants.test(key) || /^(?:FROM|TO|;)$/.test(key));
     if (grants.test(before[grant]?.key ?? "")) {
@@ -98,7 +105,7 @@ export function usualBehind(engine: EngineId, before: readonly Word[]): string[]
         }
         // The other grammars know this already.
         if (engine === "mssql" && hasObject && !/^(?:ON|[(.,:])$/.test(last)) {
-            return [before[grant]!.key === "REVOKE" ? "FROM" : "TO"];
+            return [before.some(({ key }, at) => at >= grant - 1 && key === "REVOKE") ? "FROM" : "TO"];
         }
     }
     if (last === "USING" && before.findLast(({ key }) => /^(?:DELETE|EXECUTE|INDEX|JOIN|MERGE)$/.test(key))?.key === "INDEX") {

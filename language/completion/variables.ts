@@ -83,7 +83,7 @@ class VariableScan {
         for (const [index, { key, kind, depth }] of this.words.entries()) {
             const before = this.words[index - 1]?.key ?? "";
             const next = this.words[index + 1]?.key ?? "";
-            if (key === "IN" && this.words[index - 2]?.key === "FOR") {
+            if (key === "IN" && depth === 0 && this.words[index - 2]?.key === "FOR") {
                 isFor = true;
                 this.openBlock(false);
                 const { start, end, content } = this.words[index - 1]!;
