@@ -284,7 +284,9 @@ function changedTables(statement: string, engine: EngineId): ChangedTable[] {
                 return table.path;
             }
         }
-        return path;
+        // "with old as (select * from orders) delete old"
+        const query = names.findIndex(({ path: own }, at) => path.length === 1 && own.join(".") === path[0] && wordAt(at + 1) === "as");
+        return (query >= 0 && query < alias && names.slice(query).find(({ behind }) => behind === "from")?.path) || path;
     };
     return names.flatMap(({ call, behind = "" }, at) => {
         const verb = wordAt(at);
