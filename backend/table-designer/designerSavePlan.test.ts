@@ -290,6 +290,22 @@ const cases: Case[] = [
             CREATE INDEX SHOP.IX_SECRET ON SHOP.CUSTOMER (UPPER("SECRET"))
             CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE)`,
     ],
+    [
+        "oracle",
+        (_, of) => {
+            Object.assign(of("CREDIT"), { nullable: true, value: { from: "expression", expression: '"ID"*5', stored: false } });
+            Object.assign(of("TWICE"), { value: { from: "expression", expression: '"ID"*10', stored: false } });
+        },
+        `
+            ALTER TABLE SHOP.CUSTOMER DROP CONSTRAINT CK_CREDIT
+            DROP INDEX SHOP.IX_TWICE
+            ALTER TABLE SHOP.CUSTOMER DROP COLUMN TWICE
+            ALTER TABLE SHOP.CUSTOMER DROP COLUMN CREDIT -- loses: CREDIT has values in 318 rows.
+            ALTER TABLE SHOP.CUSTOMER ADD (CREDIT NUMBER(9,2) GENERATED ALWAYS AS ("ID"*5) VIRTUAL)
+            ALTER TABLE SHOP.CUSTOMER ADD (TWICE NUMBER GENERATED ALWAYS AS ("ID"*10) VIRTUAL)
+            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE)
+            ALTER TABLE SHOP.CUSTOMER ADD CONSTRAINT CK_CREDIT CHECK (credit >= 0) DEFERRABLE INITIALLY DEFERRED`,
+    ],
 ];
 
 test("the statements for SQL Server and Oracle", async () => {

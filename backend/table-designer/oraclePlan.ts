@@ -62,12 +62,14 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
     const recomputed = found.keptColumns.filter(
         ({ before, after }) => after.value.from === "expression" && !isDeepStrictEqual(before.value, after.value),
     );
+    const recreated = found.keptColumns.filter(mustBeRecreated).map(({ after }) => after.name);
     const changes = withColumnsMadeAnew(
         withPartsMadeAnew(
             withPartsMadeAnew(found, retyped, isOnExpression),
             recomputed.map(({ after }) => after.name),
         ),
-        (change) => mustBeRecreated(change) || computedFromDropped(found, change) || computesFrom("oracle", change, retyped),
+        (change) =>
+            mustBeRecreated(change) || computedFromDropped(found, change) || computesFrom("oracle", change, [...retyped, ...recreated]),
     );
     const { before, after } = changes;
     const table = { schema: before.schema, name: after.name };

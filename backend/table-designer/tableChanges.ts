@@ -281,20 +281,22 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
         return changes;
     }
     const gone = new Set(anew.map(({ after }) => after.was!));
+    const dropped = ({ before, after }: ColumnChange): Column => {
+        // Values that won't be computed again are lost like any others.
+        const value = isComputed(after) ? before.value : ({ from: "nothing" } as const);
+        return { ...before, name: after.was!, value };
+    };
     return {
         ...withPartsMadeAnew(
             changes,
             anew.map(({ after }) => after.name),
         ),
         keptColumns: changes.keptColumns.filter((change) => !anew.includes(change)),
-        // These may be computed from the dropped columns, so they come first.
+        // A column can't be dropped while another one is computed from it.
         droppedColumns: [
-            ...anew.map(({ before, after }): Column => {
-                // Values that won't be computed again are lost like any others.
-                const value = isComputed(after) ? before.value : ({ from: "nothing" } as const);
-                return { ...before, name: after.was!, value };
-            }),
+            ...anew.filter(({ before }) => isComputed(before)).map(dropped),
             ...changes.droppedColumns,
+            ...anew.filter(({ before }) => !isComputed(before)).map(dropped),
         ],
         // A column that swaps names has two renames.
         columnNames: changes.columnNames.filter(({ from, to }) => !gone.has(from) || !gone.add(to)),
