@@ -24,9 +24,11 @@ const tableQueries = (isMeant: string) =>
             from pragma_table_list t cross join pragma_index_list(t.name) i cross join pragma_index_xinfo(i.name) x
             left join sqlite_schema m on m.name = i.name and m.type = 'index' where ${isMeant} and x.key = 1 order by t.name, i.seq desc, x.seqno`,
         ),
+        /** The pragma returns the target's names as they were typed, which may be in another case. */
         foreignKeys: catalogQuery(
             "table number target column targetColumn onUpdate onDelete",
-            `select t.name, f.id, f."table", f."from", f."to", f.on_update, f.on_delete
+            `select t.name, f.id, coalesce((select o.name from pragma_table_list(f."table") o where o.schema = 'main'), f."table"), f."from",
+                coalesce((select c.name from pragma_table_info(f."table") c where c.name = f."to" collate nocase), f."to"), f.on_update, f.on_delete
             from pragma_table_list t cross join pragma_foreign_key_list(t.name) f where ${isMeant} order by t.name, f.id desc, f.seq`,
         ),
     }) as const;

@@ -10,7 +10,7 @@ import { readTable } from "./tableReader.ts";
 
 const script = `
 create table customers (id integer primary key autoincrement, name text collate nocase not null unique on conflict replace, "odd ]name" text default 'it''s, (so)' not null on conflict ignore);
-create table orders (id int, customer integer constraint "to c" references customers on delete cascade deferrable initially deferred, -- a comment, with a comma
+create table orders (id int, customer integer constraint "to c" references Customers (ID) on delete cascade deferrable initially deferred, -- a comment, with a comma
     net real check (net >= 0), gross real generated always as (net * 1.2) stored, primary key (id desc), unique (Customer, net) on conflict replace, constraint big check (net < 1e9)) strict, without rowid;
 create index by_net on orders (lower(net) desc, customer collate nocase) where net > 0 and net <> "no number";
 create view totals as select id, gross from orders;

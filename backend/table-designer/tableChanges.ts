@@ -271,6 +271,13 @@ export function tableChanges(engine: EngineId, before: Table, after: TableDesign
     };
 }
 
+/** The old column of one that is recreated. Values that won't be computed again are lost like any others. */
+const droppedColumn = ({ before, after }: ColumnChange): Column => ({
+    ...before,
+    name: after.was!,
+    value: isComputed(after) ? before.value : { from: "nothing" },
+});
+
 /**
  * Drops and recreates columns that the engine can't change, and the parts that would be lost with them. These columns must not have values
  * of their own.
@@ -281,11 +288,6 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
         return changes;
     }
     const gone = new Set(anew.map(({ after }) => after.was!));
-    const dropped = ({ before, after }: ColumnChange): Column => {
-        // Values that won't be computed again are lost like any others.
-        const value = isComputed(after) ? before.value : ({ from: "nothing" } as const);
-        return { ...before, name: after.was!, value };
-    };
     return {
         ...withPartsMadeAnew(
             changes,
@@ -294,9 +296,9 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
         keptColumns: changes.keptColumns.filter((change) => !anew.includes(change)),
         // A column can't be dropped while another one is computed from it.
         droppedColumns: [
-            ...anew.filter(({ before }) => isComputed(before)).map(dropped),
+            ...anew.filter(({ before }) => isComputed(before)).map(droppedColumn),
             ...changes.droppedColumns,
-            ...anew.filter(({ before }) => !isComputed(before)).map(dropped),
+            ...anew.filter(({ before }) => !isComputed(before)).map(droppedColumn),
         ],
         // A column that swaps names has two renames.
         columnNames: changes.columnNames.filter(({ from, to }) => !gone.has(from) || !gone.add(to)),
