@@ -1,7 +1,8 @@
-import { useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import type { SeenTable } from "../../backend/database-clone/requests.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { Icon } from "../pieces/Icon.tsx";
+import { focusTabInFront } from "../workspace/focus.ts";
 import { labelsOf, tableKey } from "./cloneState.ts";
 
 /** In pixels. */
@@ -68,6 +69,8 @@ export function TableRows<Table extends Listed>({
         observer.observe(element);
         return () => observer.disconnect();
     }, []);
+    // The tables arrive after their tab was opened.
+    useEffect(focusTabInFront, []);
     const urgency = (table: Table): number => (isUrgent?.(table) ? 0 : 1);
     const rows = tables.toSorted((one, other) => urgency(one) - urgency(other) || compared[order](one, other) || byName(one, other));
     const at = Math.max(
