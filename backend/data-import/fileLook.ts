@@ -11,6 +11,8 @@ const longestShown = 300;
 /** If a file has one value per line, a longer first line is a value like all others, as in a log. */
 const longestName = 64;
 const dash = 45;
+/** One line in this many must be shorter than the others if that is how the file is written. */
+const leastShort = 100;
 /** In a shorter table, any row may be an unusual one. */
 const leastBeforeTotals = 3;
 
@@ -134,13 +136,12 @@ export class FileLook implements RowTaker {
 
     /**
      * Whether shorter lines only leave out empty values at their end. If they were parts of lines with a line break, some would begin with a
-     * text, so this is only clear if the first column has none. A single one may have been cut off.
+     * text, so this is only clear if the first column has none. A few may have been cut off, for example by a power failure.
      */
     get endsEarly(): boolean {
+        const areUsual = this.shortLines > 1 && this.shortLines * leastShort >= this.rows;
         const areTexts = this.facts.map(({ isText }) => isText);
-        return (
-            this.shortLines > 1 && areTexts[0] === false && this.shortFacts.every((short, column) => areTexts[column] || !short.hasTexts)
-        );
+        return areUsual && areTexts[0] === false && this.shortFacts.every((short, column) => areTexts[column] || !short.hasTexts);
     }
 
     /** `names` are the column names if they don't come from a row. `delimiter` is that of a text file, or "" with one value per line. */
