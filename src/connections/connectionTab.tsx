@@ -1,5 +1,6 @@
 import { lazy } from "react";
 import { isEngineId } from "../../language/engines.ts";
+import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { completed, currentDraft, nameOf, newDraft, serverText, type ConnectionFormState } from "./connectionDraft.ts";
 import { saveDraft, useFormWork } from "./connectionForms.ts";
@@ -41,7 +42,14 @@ export const connectionTab: TabKind<ConnectionFormState> = {
         saveConnection: {
             label: "Save the connection",
             keys: ["Ctrl+S"],
-            run: (id, state) => void saveDraft(id, currentDraft(state, connectionOf(state.draft.id))),
+            run(id) {
+                // An address that was typed into the server field is read when the field is left.
+                const field = document.activeElement as HTMLElement;
+                field.blur();
+                field.focus();
+                const state = useWorkspaceStore.getState().getTab(id)!.state as ConnectionFormState;
+                void saveDraft(id, currentDraft(state, connectionOf(state.draft.id)));
+            },
         },
     },
     render: (props) => <ConnectionForm {...props} />,

@@ -15,7 +15,7 @@ function hide(): void {
 function show(owner: HTMLElement): void {
     hide();
     // "Run the script (F5)": the keys are shown separately.
-    const [, words, keys] = /^(.*?)(?: \(([^()]+)\))?$/s.exec(owner.dataset.hint!)!;
+    const [, words, keys] = /^(.*?)(?: \(([^()\s]+)\))?$/s.exec(owner.dataset.hint!)!;
     const tooltip = document.createElement("div");
     tooltip.className = "tooltip";
     tooltip.setAttribute("role", "tooltip");
