@@ -133,6 +133,8 @@ test.each<[EngineId, string, string]>([
     ["mssql", "update o set n = 1 from orders as o join lines on lines.n = o.n", "orders"],
     ["mysql", "delete o from orders o join lines l on l.n = o.n", "orders, deletes"],
     ["mssql", "with old as (select *, row_number() over (order by id) as n from dbo.orders) delete old where n > 1", "dbo.orders, deletes"],
+    ["mssql", "with a as (select 1 as b), Old (n) as (select id from orders) delete from old where n > 1", "orders, deletes"],
+    ["sqlite", "with orders as (select * from lines) delete from orders", "orders, deletes"],
     ["mysql", "replace low_priority orders values (replace('a', 'b', 'c'))", "orders, deletes"],
     ["oracle", "merge into a using b on (a.n = b.n) when matched then update set m = 1 delete where m = 2", "a"],
     ["sqlite", "insert or replace into orders values (1)", "orders"],

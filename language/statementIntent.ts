@@ -284,9 +284,15 @@ function changedTables(statement: string, engine: EngineId): ChangedTable[] {
                 return table.path;
             }
         }
-        // "with old as (select * from orders) delete old"
-        const query = names.findIndex(({ path: own }, at) => path.length === 1 && own.join(".") === path[0] && wordAt(at + 1) === "as");
-        return (query >= 0 && query < alias && names.slice(query).find(({ behind }) => behind === "from")?.path) || path;
+        // "with old as (select * from orders) delete old". Elsewhere, that would delete from a table called old.
+        const query = names.findIndex(
+            ({ path: own, behind = "", call }, at) =>
+                own.join(".").toLowerCase() === path.join(".").toLowerCase()
+                && /^(?:with|,)$/.test(behind)
+                && (call || wordAt(at + 1) === "as"),
+        );
+        const isNamed = engine === "mssql" && query >= 0 && query < alias;
+        return (isNamed && names.slice(query).find(({ behind }) => behind === "from")?.path) || path;
     };
     return names.flatMap(({ call, behind = "" }, at) => {
         const verb = wordAt(at);

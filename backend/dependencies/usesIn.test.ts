@@ -38,6 +38,8 @@ const cases: [engine: EngineId, text: string, uses: string[]][] = [
     ],
     ["pgsql", "begin execute $q$select top ($q$ || 5 || ') * from a'; perform b(); end", ["Calls b"]],
     ["oracle", "BEGIN SELECT numbers.NEXTVAL INTO :new.id FROM dual; pack.run(1); END;", ["Uses numbers", "Reads dual", "Calls pack.run"]],
+    ["sqlite", "create trigger t after insert on a begin select * from parts join lines on 1; end", ["Reads parts", "Reads lines"]],
+    ["pgsql", "begin insert into log select * from lines log; end", ["Changes log", "Reads lines"]],
     ["mysql", "begin delete from `a b`.`c`; replace into d values (1); call e(); end", ["Changes a b.c", "Changes d", "Calls e"]],
 ];
 
@@ -45,5 +47,5 @@ test.each(cases)("%s: names that a text reads, changes and calls", (engine, text
     const found = usesIn(text, engine).map(({ does, path }) => `${does} ${path.join(".")}`);
     expect(uses.filter((use) => !found.includes(use))).toEqual([]);
     // Names that match no object, such as columns and variables, aren't reported as sources.
-    expect(found.filter((use) => /Later|nowhere|text|Total$|Id$/.test(use))).toEqual([]);
+    expect(found.filter((use) => /Later|nowhere|text|Total$|Id$|^Changes lines/.test(use))).toEqual([]);
 });

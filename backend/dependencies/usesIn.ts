@@ -31,6 +31,8 @@ const behind: Record<string, UseKind> = {
 };
 /** Keywords that may come between one of those and the name. */
 const passedOver = new Set(["ONLY", "LATERAL", "IGNORE", "LOW_PRIORITY", "IF", "EXISTS"]);
+/** These follow the events of a trigger, as in AFTER INSERT OR UPDATE ON, or come before the tables, as in INSERT ALL. */
+const noTable = new Set(["ON", "OR", "OF", "AS", "NOT", "ALL"]);
 /** SQL Server accepts these in brackets after a table: `FROM Orders (NOLOCK)`. */
 const tableHint = /^(?:NOLOCK|READUNCOMMITTED|READPAST|UPDLOCK|HOLDLOCK|ROWLOCK|TABLOCKX?|XLOCK|INDEX)$/;
 /** After these, a comma no longer separates sources. */
@@ -58,6 +60,8 @@ export function usesIn(given: string, engine: EngineId): Use[] {
     };
     /** For each level of nested brackets, whether a comma leads to another source. */
     const inSources: boolean[] = [];
+    /** The latest table that is changed, unless its name can't be an alias. */
+    let mayBeAlias: Use | undefined;
     let before = "";
     for (let at = 0; at < words.length; at++) {
         const word = words[at]!;
@@ -102,15 +106,18 @@ export function usesIn(given: string, engine: EngineId): Use[] {
             continue;
         }
         const leads: UseKind | undefined = before === "," && inSources[word.depth] ? "Reads" : behind[before];
-        if (leads && !(isBare && behind[word.key])) {
+        if (leads && !(isBare && (behind[word.key] || noTable.has(word.key)))) {
             // A source with arguments is a function.
             const isCalled = next === "(" && leads === "Reads" && !tableHint.test(words[at + 2]?.key ?? "");
-            uses.push({ path, does: isCalled ? "Calls" : leads });
+            const use: Use = { path, does: isCalled ? "Calls" : leads };
+            uses.push(use);
             const alias = words[next === "AS" ? at + 2 : at + 1];
-            const changed = uses.findLast(({ does }) => does === "Changes");
-            if (leads === "Reads" && alias && changed?.path.length === 1 && changed.path[0] === written(alias)) {
+            if (leads === "Changes") {
+                mayBeAlias = /^(?:UPDATE|DELETE)$/.test(before) && path.length === 1 ? use : undefined;
+            } else if (mayBeAlias && alias && mayBeAlias.path[0]!.toUpperCase() === written(alias).toUpperCase()) {
                 // `UPDATE o SET Total = 0 FROM dbo.Orders AS o`
-                changed.path = path;
+                mayBeAlias.path = path;
+                mayBeAlias = undefined;
             }
         } else if (next === "(") {
             uses.push({ path, does: "Calls" });
