@@ -2,7 +2,10 @@
 import { quotedText } from "../../../language/sqlTexts.ts";
 import type { Judge } from "./judge.ts";
 
-/** Returns the login's rights beyond reading. */
+/**
+ * Returns the login's rights beyond reading. Running a type only means using it for a parameter. Management Studio's procedures for diagrams,
+ * which it marks as its own, can be run by everybody, and only change diagrams.
+ */
 export const mssqlRights = `
 select top (3) p.name from (
     select permission_name collate database_default as name from sys.fn_my_permissions(null, 'SERVER')
@@ -10,6 +13,8 @@ select top (3) p.name from (
     union select p.permission_name collate database_default from sys.database_permissions p
         join sys.database_principals r on r.principal_id = p.grantee_principal_id
         where p.class in (1, 3, 6, 10) and p.major_id > 0 and p.state in ('G', 'W')
+            and (p.permission_name <> 'EXECUTE' or p.class = 3 or (p.class = 1 and not exists (select 1 from sys.extended_properties d
+                where d.class = 1 and d.major_id = p.major_id and d.name = 'microsoft_database_tools_support')))
             and (r.name = user_name() or r.name = 'public' or is_member(r.name) = 1)
     union select 'CONTROL of the schema ' + s.name collate database_default from sys.schemas s where s.principal_id = user_id()
 ) p
