@@ -262,6 +262,8 @@ class PgsqlSession implements EngineSession {
         // The server closes the connection once it has passed the request on. If Pelquin closed its side first, PgBouncer 1.18 would crash.
         stream.write(message);
         await buffer(stream);
+        // A tunnel would stay open.
+        stream.destroy();
     }
 }
 
