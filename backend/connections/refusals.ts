@@ -59,7 +59,7 @@ const silent = {
 
 /** Proxies and container ports accept connections even if the server behind them is down. */
 const hungUp = {
-    sign: /\bECONNRESET\b|\bEPIPE\b|PROTOCOL_CONNECTION_LOST|socket hang up|terminated unexpectedly|NJS-50[01]|NJS-521/,
+    sign: /\bECONNRESET\b|\bEPIPE\b|PROTOCOL_CONNECTION_LOST|socket hang up|terminated unexpectedly|server login has been failing|NJS-50[01]|NJS-521/,
     step: "sign-in",
     what: "The connection was closed during sign-in.",
     advice: "The server may be starting, or down behind a proxy. Try again in a moment.",
@@ -92,7 +92,7 @@ const refusals = {
         },
         { sign: /28000/, ...wrongPassword },
         {
-            sign: /3D000|08P01 (?:no such )?database/,
+            sign: /3D000|no such database|database "[^]*" does not exist/,
             ...unknownDatabase,
             // If no database is given, the server looks for one with the user's name.
             advice: "Enter the name of an existing database. Almost every server has one called postgres.",

@@ -5,8 +5,8 @@ import type { Target } from "../connections/savedConnection.ts";
 import { openServer } from "../network/openServer.ts";
 import { certificateName, tlsOptions } from "../network/tlsOptions.ts";
 
-/** How long signing in may take (ms). */
-const signInLimit = 30_000;
+/** How long signing in may take (ms), and then the first answer to a query. */
+export const signInLimit = 30_000;
 
 /** Parts of the driver that its types don't describe. */
 export interface PgsqlConnection extends NodeJS.EventEmitter {

@@ -7,7 +7,7 @@ import type { EngineSession, OpenSession, ResultColumn, Sink, Statement, Transac
 import { firstWord } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { pgsqlColumn, type PgsqlField, type PgsqlType } from "./pgsqlColumns.ts";
-import { createPgsqlClient, signIn, type PgsqlClient } from "./pgsqlDriver.ts";
+import { createPgsqlClient, signIn, signInLimit, type PgsqlClient } from "./pgsqlDriver.ts";
 import { isFatal, type PgsqlNotice } from "./pgsqlMessages.ts";
 import { PgsqlQuery } from "./pgsqlQuery.ts";
 
@@ -276,6 +276,9 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
     const session = new PgsqlSession(target, client, lifeline, lost);
     await signIn(client);
     client.on("error", lost);
+    // A connection pooler signs users in even if the server behind it is down or busy.
+    const silence = setTimeout(() => stream.destroy(new Error("timeout expired")), signInLimit).unref();
+    client.connection.once("commandComplete", () => clearTimeout(silence));
     await session.prepare();
     return session;
 };
