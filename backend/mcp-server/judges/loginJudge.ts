@@ -3,8 +3,8 @@ import { quotedText } from "../../../language/sqlTexts.ts";
 import type { Judge } from "./judge.ts";
 
 /**
- * Returns the login's rights beyond reading. Running a type only means using it for a parameter. Management Studio's procedures for diagrams,
- * which it marks as its own, can be run by everybody, and only change diagrams.
+ * Returns the login's rights beyond reading. Running a type only means using it for a parameter. The server's tools add procedures for
+ * diagrams, which everybody may run and which change nothing else. Not every login sees the rights of its roles, so tables are asked about them.
  */
 export const mssqlRights = `
 select top (3) p.name from (
@@ -16,6 +16,10 @@ select top (3) p.name from (
             and (p.permission_name <> 'EXECUTE' or p.class = 3 or (p.class = 1 and not exists (select 1 from sys.extended_properties d
                 where d.class = 1 and d.major_id = p.major_id and d.name = 'microsoft_database_tools_support')))
             and (r.name = user_name() or r.name = 'public' or is_member(r.name) = 1)
+    union select w.name from (values ('INSERT'), ('UPDATE'), ('DELETE')) w (name)
+        where exists (select 1 from sys.database_principals r where r.type = 'R' and r.is_fixed_role = 0 and r.name <> 'public' and is_member(r.name) = 1)
+            and exists (select 1 from sys.objects o where o.type in ('U', 'V')
+                and has_perms_by_name(quotename(schema_name(o.schema_id)) + '.' + quotename(o.name), 'OBJECT', w.name) = 1)
     union select 'CONTROL of the schema ' + s.name collate database_default from sys.schemas s where s.principal_id = user_id()
 ) p
 where (p.name not like 'VIEW %' or p.name like '%CRYPTOGRAPHICALLY%') and p.name not in ('CONNECT', 'CONNECT SQL', 'CONNECT ANY DATABASE', 'SELECT', 'SELECT ALL USER SECURABLES',
