@@ -17,13 +17,17 @@ const kinds = { add: "new", change: "changed", drop: "deleted" } as const;
 const signs = { add: "+", change: "~", drop: "−" } as const;
 
 /** Returns the part of the design that a statement changes, if that change can be undone separately. */
-function entryOf(draft: Draft, { about }: DesignStep): Entry | undefined {
+function entryOf(draft: Draft, { about, does }: DesignStep): Entry | undefined {
     if (about === draft.name || about === draft.before?.name) {
         return undefined;
     }
-    return listNames
+    const entries = listNames
         .flatMap((list) => draft[list].map((row): Entry => ({ list, row })))
-        .find(({ list, row }) => (row.before?.name === about || row.now.name === about) && changeOf(draft, list, row) !== undefined);
+        .filter(({ list, row }) => changeOf(draft, list, row) !== undefined);
+    const old = entries.find(({ row }) => row.before?.name === about);
+    // Another part may have taken the old name.
+    const now = entries.find(({ row }) => row.now.name === about && (!row.before || !old));
+    return does === "add" ? (now ?? old) : (old ?? now);
 }
 
 function whatStays({ done, isUnknown }: Refusal): string {
