@@ -14,7 +14,7 @@ function useFormSigns(id: string, state: ConnectionFormState): TabSigns {
     const saved = useConnection(state.draft.id);
     const draft = currentDraft(state, saved);
     const { trial } = useFormWork(id);
-    const isUntouched = saved ? textOf(completed(draft)) === textOf(saved) : Object.keys(draft).length === 2;
+    const isUntouched = saved ? textOf(completed(draft)) === textOf(completed(saved)) : Object.keys(draft).length === 2;
     const isRunning = trial !== undefined && trial.diagnosis === undefined;
     return {
         engine: draft.engine,
