@@ -1,14 +1,29 @@
-import { stringOpening } from "../../grammars/plpgsql/routineBodies.ts";
 import type { EngineId } from "../engines.ts";
-import { ScriptReader, simpleStatements, statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
-import { routineText } from "../checks/routineText.ts";
+import { ScriptReader, simpleStatements, wordsIn, type Span, type Word } from "../reader/index.ts";
 import { attributesBehind, membersOf } from "./attributes.ts";
 import type { ExpectationFinder, Expectations } from "./expectations.ts";
 import { fitOf, listAround, ofGroups, ofRows, repeatedBehind } from "./fittingFunctions.ts";
 import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
+import { beginningOf, codeBefore, lastStatement, longestHead, placeIn, type Place } from "./place.ts";
+import {
+    beginsValue,
+    clause,
+    clauseBefore,
+    definesTable,
+    guessedKinds,
+    holdsNoColumns,
+    isBehindDeclared,
+    isExceptionPlace,
+    isInDefinition,
+    isInValues,
+    isVariablePlace,
+    lastHead,
+    mayAggregate,
+    namesTables,
+    sureKinds,
+} from "./previousWords.ts";
 import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.ts";
-import { asQuery } from "./routineCode.ts";
 import { types } from "./types.ts";
 import { usualFunctions, usualSources } from "./usualFunctions.ts";
 import { routineWordsBehind, triggerWords, usualBehind, usualProcedures, usualTables, usualValues } from "./usualWords.ts";
@@ -65,159 +80,23 @@ export interface Knowledge {
 
 const nothing: Completion = { offers: [], names: { kinds: [], score: 0 }, columnsOf: [] };
 
-/** In characters. Text further back has little influence on what may follow, and a whole package body would take too long. */
-const longestBeginning = 10_000;
-
-/** In characters. A batch may contain a whole dump, and names that far away are hardly needed. */
-const farthestName = 15_000;
-
-/** In characters: the beginning of a routine, with its parameters and variables. */
-const longestHead = 5000;
-
 /** In characters: how far away the declaration of a called routine may be. */
 const farthestRoutine = 100_000;
-
-/** In characters: a dollar quote with its tag. */
-const longestOpening = 100;
 
 const createsTable = /\bcreate\b[^;(]{0,60}\b(?:table|view)\b|@\w+\s+(?:as\s+)?table\s*\(/gi;
 /** In characters. */
 const longestTable = 10_000;
 
-const typedName = /[\w@#$\u0080-\uFFFF]*$/;
 const qualifier = /([\w@#$\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*$/;
-const wantsTable = /^(?:FROM|JOIN|INTO|UPDATE|TABLE)$/;
 const leastLikely = 1.5;
 /** Higher than the score that any word gets from learned word order. */
 const mostLikely = 20;
-
-/** In characters: from CREATE to TRIGGER, with its DEFINER. */
-const longestTriggerHead = 100;
 
 /** In words. */
 const longestDeclaration = 8;
 
 /** In places of each sample. */
 const mostPractice = 60;
-
-/** The statement around a cursor. Empty if the cursor is after a complete one. */
-interface Place {
-    text: string;
-    statement: Span;
-    /** The start of the word that is being typed. */
-    start: number;
-    /** Names declared around the text. */
-    parameters: Column[];
-    isInRoutine: boolean;
-    isTrigger: boolean;
-}
-
-function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place | undefined {
-    const { text } = reader;
-    const typed = typedName.exec(text.slice(Math.max(0, offset - 200), offset))![0];
-    const start = offset - typed.length;
-    const piece = reader.pieceAt(start);
-    const isInside = piece !== undefined && piece.start <= start && start <= piece.end;
-    const isOpen = piece !== undefined && piece.end < start && text.slice(piece.end, start).trim() === "";
-    // An A may become ALTER, although SQL*Plus reads it as a command.
-    if ((piece?.kind === "command" && isInside && piece.start < start) || /^\d/.test(typed)) {
-        return undefined;
-    }
-    const whole = isInside || isOpen ? { start: piece.start, end: Math.max(piece.end, start) } : { start, end: start };
-    const statement = { start: Math.max(whole.start, start - farthestName), end: Math.min(whole.end, start + farthestName) };
-    if (!reader.isQuiet(start)) {
-        // The first declarations of a long routine are valid in all of it.
-        const head = Math.min(statement.start, whole.start + longestHead);
-        const parameters = head > whole.start ? variablesIn(text, engine, wordsIn(text, engine, whole.start, head)) : [];
-        const isTrigger = /\btrigger\b/i.test(text.slice(whole.start, whole.start + longestTriggerHead));
-        return { text, statement, start, parameters, isInRoutine: false, isTrigger };
-    }
-    // The text of a routine is a string, but still code.
-    const own = text.slice(whole.start, whole.end);
-    const body = engine === "pgsql" ? routineText(own) : undefined;
-    if (!body || start < whole.start + body.start || start > whole.start + body.end) {
-        return undefined;
-    }
-    const opening = stringOpening(own.slice(body.start, body.start + longestOpening)).length;
-    const first = whole.start + body.start + opening;
-    const near = Math.max(first, start - farthestName);
-    const head = Math.min(near, first + longestHead);
-    return {
-        text,
-        statement: { start: near, end: Math.min(Math.max(start, whole.start + body.end - opening), start + farthestName) },
-        start,
-        parameters: [...variablesIn(own, engine, wordsIn(own, engine)), ...variablesIn(text, engine, wordsIn(text, engine, first, head))],
-        isInRoutine: true,
-        isTrigger: /\btrigger\b/i.test(own.slice(0, body.start)),
-    };
-}
-
-/** Returns the start of the words that decide what may follow. */
-function beginningOf({ text, statement, start, isInRoutine }: Place, engine: EngineId): number {
-    if (!isInRoutine && start - statement.start < longestBeginning) {
-        return statement.start;
-    }
-    if (engine === "mssql") {
-        return statementStarts(text, { start: statement.start, end: start }).at(-1) ?? start;
-    }
-    const words = wordsIn(text, engine, Math.max(statement.start, start - longestBeginning), start);
-    return words[lastStatement(words)]?.start ?? start;
-}
-
-/** Returns the start of a routine's last statement. THEN and ELSE in a CASE or MERGE don't start one. */
-function lastStatement(words: readonly Word[]): number {
-    let first = 0;
-    let cases = 0;
-    for (const [at, { key }] of words.entries()) {
-        const isWithin = cases > 0 || words[first]?.key === "MERGE";
-        if (/^(?:;|BEGIN|LOOP|DECLARE)$/.test(key) || (/^(?:THEN|ELSE)$/.test(key) && !isWithin)) {
-            first = at + 1;
-            cases = 0;
-        } else if (key === "CASE" && at > first) {
-            cases += 1;
-        } else if (key === "END" && cases > 0) {
-            cases -= 1;
-        }
-    }
-    return first;
-}
-
-const lastIndex = (text: string, pattern: RegExp): number => Array.from(text.matchAll(pattern), ({ index }) => index).at(-1) ?? -1;
-
-const openings: Record<"mysql" | "oracle", readonly (readonly [goesOn: RegExp, opening: string])[]> = {
-    oracle: [
-        [/^EXCEPTION$/i, "NULL; "],
-        [/^WHEN$/i, "NULL; EXCEPTION "],
-        [/^EL(?:SIF|SE)$/i, "IF a THEN NULL; "],
-    ],
-    mysql: [
-        [/^EL(?:SEIF|SE)$/i, "IF a THEN DO 1; "],
-        [/^WHEN$/i, "CASE a WHEN 1 THEN DO 1; "],
-        [/^UNTIL$/i, "REPEAT DO 1; "],
-    ],
-};
-
-/** Returns the code before a position in a form that a parser can read without the text further up. */
-function codeBefore({ text, statement, start, isInRoutine }: Place, beginning: number, engine: EngineId): string {
-    const code = text.slice(beginning, start);
-    if (isInRoutine) {
-        return asQuery(code);
-    }
-    if (engine === "mssql") {
-        // In a trigger, this is a condition.
-        return code.replace(/\b(IF|AND|OR|NOT)\s+UPDATE\s*\([^()]*\)/gi, "$1 1 = 1");
-    }
-    const before = beginning > statement.start ? text.slice(statement.start, beginning) : "";
-    if (before === "" || (engine !== "oracle" && engine !== "mysql")) {
-        return code;
-    }
-    const declares = lastIndex(before, /\bdeclare\b|\b(?:procedure|function)\b[^;]*?\b(?:is|as)\b/gi) > lastIndex(before, /\bbegin\b/gi);
-    // Words that continue a block or an IF need something before them.
-    const [first = ""] = /^\w*/.exec(code)!;
-    const isBehindOne = engine === "oracle" && !declares && before.trimEnd().endsWith(";");
-    const opening = openings[engine].find(([goesOn]) => goesOn.test(first))?.[1] ?? (isBehindOne ? "NULL; " : "");
-    return engine === "mysql" ? `CREATE PROCEDURE p() BEGIN ${opening}${code}` : `${declares ? "DECLARE" : "BEGIN"} ${opening}${code}`;
-}
 
 /** The grammars have only one of several spellings. */
 const usualSpelling: Record<string, string[]> = { "mssql EXECUTE": ["EXEC"], "mysql CHAR": ["CHARACTER"] };
@@ -635,30 +514,6 @@ export class Completer {
     }
 }
 
-/** Only variables and cursors can follow these. */
-const beforeVariable = /(?:^| )(?:OPEN|CLOSE|DEALLOCATE|LIMIT|OFFSET|FETCH(?: NEXT)?(?: FROM)?|FETCH (?:[^; ]+ ){1,4}INTO(?: \S+ ,)*)$/;
-/** In a routine, INTO puts a query's results into variables. In SQL Server, it creates a table. */
-const intoVariable = /(?:^| )(?:SELECT|EXECUTE|RETURNING) (?:(?!;|FROM|INSERT|WHERE)\S+ )*INTO(?: STRICT)?(?: \S+ ,)*$/;
-/** `RAISE no_stock`, `WHEN no_stock OR`, and the pragma that assigns a number to an exception. */
-const isExceptionPlace = (before: readonly Word[]): boolean =>
-    /(?:^| )(?:RAISE|WHEN|WHEN \S+ OR|EXCEPTION_INIT \()$/.test(
-        before
-            .slice(-3)
-            .map(({ key }) => key)
-            .join(" "),
-    );
-
-/** In words. */
-const longestInto = 60;
-
-function isVariablePlace(before: readonly Word[], engine: EngineId, isInRoutine: boolean): boolean {
-    const last = before
-        .slice(-longestInto)
-        .map(({ key }) => key || '""')
-        .join(" ");
-    return beforeVariable.test(last) || ((engine === "oracle" || engine === "mysql" || isInRoutine) && intoVariable.test(last));
-}
-
 /** Returns the words of the statement around a position, in a batch or a routine with many statements. */
 function wordsOfStatement(words: readonly Word[], place: number, engine: EngineId): readonly Word[] {
     if (engine === "mssql") {
@@ -675,38 +530,6 @@ function wordsOfStatement(words: readonly Word[], place: number, engine: EngineI
     return words.slice(first + 1, next < 0 ? undefined : next);
 }
 
-const beginsStatement =
-    /^(?:ALTER|CALL|CREATE|DECLARE|DELETE|DROP|EXEC|EXECUTE|IF|INSERT|MERGE|PRINT|RAISERROR|RETURN|SELECT|SET|THROW|UPDATE|WHILE|;)$/;
-
-/** Returns the first word of the last statement, or of a query in parentheses. */
-function lastHead(before: readonly Word[]): string {
-    let depth = before.at(-1)?.depth ?? 0;
-    for (const { key, depth: own } of before.toReversed()) {
-        depth = Math.min(depth, own);
-        if (own <= depth && beginsStatement.test(key)) {
-            return key;
-        }
-    }
-    return "";
-}
-
-const clause = /^(?:HAVING|SELECT|ORDER|DEFAULT|EXEC|GROUP|IF|ON|PRINT|RETURN|SET|VALUES|WHERE|WHILE|;|:=)$/;
-
-/** Returns the last of the wanted words before a position, ignoring those in closed parentheses. */
-function clauseBefore(before: readonly Word[], wanted: RegExp): string | undefined {
-    let depth = before.at(-1)?.depth ?? 0;
-    for (let at = before.length - 1; at >= 0; at--) {
-        const { key, depth: own } = before[at]!;
-        depth = Math.min(depth, own);
-        // MySQL has an IF function, and WITHIN GROUP (ORDER BY a) belongs to a function.
-        const isOther = (key === "IF" && before[at + 1]?.key === "(") || (key === "GROUP" && before[at - 1]?.key === "WITHIN");
-        if (own <= depth && wanted.test(key) && !isOther) {
-            return key;
-        }
-    }
-    return undefined;
-}
-
 /** The clauses that may use the names of a query's results. */
 const namesResults: Record<EngineId, RegExp> = {
     mssql: /^ORDER$/,
@@ -715,49 +538,6 @@ const namesResults: Record<EngineId, RegExp> = {
     mysql: /^(?:GROUP|HAVING|ORDER)$/,
     sqlite: /^(?:GROUP|HAVING|ORDER)$/,
 };
-
-/** A value or a name must follow these. */
-const beginsValue = /^(?:[(,=<>+*/|%-]|AND|BY|CASE|DISTINCT|ELSE|HAVING|NOT|ON|OR|SELECT|THEN|WHEN|WHERE)$/;
-
-/** Whether a position is in a list of columns with their types. */
-const isInDefinition = (before: readonly Word[]): boolean => /^(?:ALTER|CREATE)$/.test(clauseBefore(before, beginsStatement) ?? "");
-
-/** In words: `CREATE GLOBAL TEMPORARY TABLE`. */
-const longestCreate = 5;
-
-/** Whether a position is in a statement that defines a table. */
-function definesTable(before: readonly Word[]): boolean {
-    const at = before.findLastIndex(({ key }) => /^(?:ALTER|CREATE|;)$/.test(key));
-    return before.slice(at, at + longestCreate).some(({ key }) => key === "TABLE");
-}
-
-/** Except for SELECT, the last of these words is followed by a statement's tables. */
-const namesTables = /^(?:DELETE|EXEC|EXECUTE|FROM|INSERT|INTO|JOIN|MERGE|SELECT|UPDATE|USING|;)$/;
-
-/** Whether an aggregate function may be used at a position: in the selected columns, in HAVING and in ORDER BY. */
-const mayAggregate = (before: readonly Word[]): boolean => /^(?:HAVING|ORDER|SELECT)$/.test(clauseBefore(before, clause) ?? "");
-
-/** Such a statement can only contain columns inside a query. */
-const holdsNoColumns = /^(?:CALL|DECLARE|EXEC|EXECUTE|IF|PRINT|RAISERROR|RETURN|SET|THROW|WHILE)$/;
-
-/** Whether a position is among the values of an INSERT, which have no source. */
-function isInValues(before: readonly Word[]): boolean {
-    let depth = 0;
-    for (let at = before.length - 1; at >= 0; at--) {
-        const { key } = before[at]!;
-        depth += key === ")" ? 1 : key === "(" ? -1 : 0;
-        if (depth < 0) {
-            return (
-                before[at - 1]?.key === "VALUES"
-                || (before[at - 1]?.key === "," && before[at - 2]?.key === ")" && isInValues(before.slice(0, at - 2)))
-            );
-        }
-        if (depth === 0 && /^(?:SELECT|;)$/.test(key)) {
-            return false;
-        }
-    }
-    return false;
-}
 
 /** The score of the most common function relative to one that the text already contains, and the factor from each one to the next. */
 const mostUsual = 4;
@@ -882,48 +662,6 @@ function columnsBehind(owner: string, sources: Source[][], known: readonly Sourc
         names: { kinds: ["column"], score: 0 },
         columnsOf: !columns && source?.table ? [{ table: source.table, score: 0 }] : [],
     };
-}
-
-/** Places where the previous words are enough, although a grammar may accept any name there, or not support the words. */
-const surePlaces: readonly (readonly [behind: RegExp, kind: NameKind])[] = [
-    [/\b(?:DROP|ALTER|COMMENT ON) (?:MATERIALIZED )?(?:TABLE|VIEW)(?: IF EXISTS)?$/, "table"],
-    [/\b(?:REFERENCES|INDEX(?: IF NOT EXISTS)? \S+ ON)$/, "table"],
-    [/\bTRIGGER\b.* (?:INSERT|UPDATE|DELETE) ON$/, "table"],
-    [/\b(?:DROP|ALTER) FUNCTION(?: IF EXISTS)?$/, "function"],
-    [/^CALL$/, "procedure"],
-    [/\bCAST \( (?:[^() ]+ )+AS$/, "type"],
-];
-/** In words. */
-const longestSurePlace = 12;
-
-/** Whether a type must follow in PL/pgSQL: after `DECLARE a`, or after `b CONSTANT` further down. */
-function isBehindDeclared(before: readonly Word[]): boolean {
-    const block = before.findLastIndex(({ key }) => /^(?:BEGIN|DECLARE)$/.test(key));
-    const first = before.findLastIndex(({ key }, index) => key === ";" || index === block) + 1;
-    const [name, constant] = before.slice(first);
-    const length = before.length - first;
-    return before[block]?.key === "DECLARE" && name !== undefined && (length === 1 || (length === 2 && constant?.key === "CONSTANT"));
-}
-
-function sureKinds(before: readonly Word[], isInRoutine: boolean): ReadonlySet<NameKind> | undefined {
-    const last = before.slice(-longestSurePlace).map(({ key }) => key || '""');
-    const [, found] = surePlaces.find(([behind]) => behind.test(last.join(" "))) ?? [];
-    const kind = found ?? (isInRoutine && isBehindDeclared(before) ? "type" : undefined);
-    return kind && new Set([kind]);
-}
-
-/** Returns the kinds of names that fit, judging by the previous words. */
-function guessedKinds(before: readonly Word[], isBehindOperand: boolean): ReadonlySet<NameKind> {
-    const { key: last = "" } = before.at(-1) ?? {};
-    const source = clauseBefore(before, /^(?:CREATE|FROM|GROUP|ORDER|SELECT|SET|VALUES|WHERE|WITH|;)$/);
-    if (wantsTable.test(last) || (last === "," && source === "FROM")) {
-        return new Set(["table"]);
-    }
-    if (last === "AS") {
-        return new Set<NameKind>(source === "FROM" || source === "SELECT" ? ["new"] : []);
-    }
-    const isComplete = isBehindOperand && !isInDefinition(before);
-    return new Set<NameKind>(before.length === 0 || isComplete ? [] : ["column", "type"]);
 }
 
 /** Returns each word once, best first. A column appears once for each of its sources. */
