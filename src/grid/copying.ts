@@ -8,7 +8,7 @@ import { hexadecimal } from "./hexadecimal.ts";
 import { meantRanges } from "./meantRanges.ts";
 import { selectedText } from "./selectedText.ts";
 import { shapeValue } from "./shapeText.ts";
-import { REPLACED } from "./works.ts";
+import { REPLACED, Stopped } from "./works.ts";
 
 function checkEdition(model: GridModel, edition: number): void {
     if (edition !== model.edition) {
@@ -26,7 +26,8 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
     const { edition, shownRows } = model;
     const table = tableOf(ranges, model.rowCount, order.length);
     if (!table) {
-        throw new Error("The selected cells don't form a table. Select the same columns in every row.");
+        model.refuse("The selected cells don't form a table. Select the same columns in every row.");
+        throw new Stopped();
     }
     const wanted = { rows: table.rows, columns: table.columns.map((place) => order[place]!) };
     const count = wanted.rows.reduce((sum, { from, to }) => sum + to - from, 0);

@@ -150,6 +150,8 @@ test("copied text includes rows that aren't loaded, and each value unchanged", a
     await cell(2, 2).click({ modifiers: ["Control"] });
     await press("Control+C");
     await expect.poll(() => page.getByRole("alert").textContent()).toContain("don't form a table");
+    await press("ArrowLeft");
+    await page.getByRole("alert").waitFor({ state: "detached" });
 });
 
 test("sorting, filtering and finding work with the keyboard alone", async () => {

@@ -51,8 +51,7 @@ function act(action: () => unknown): true {
 function refuse(model: GridModel): boolean {
     const { whyNoKey } = model.source;
     if (whyNoKey !== undefined) {
-        model.problem = `Nothing can be changed here. ${whyNoKey}`;
-        model.changed(0, 0);
+        model.refuse(`Nothing can be changed here. ${whyNoKey}`);
     }
     return whyNoKey !== undefined;
 }

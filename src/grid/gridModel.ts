@@ -71,6 +71,7 @@ export class GridModel {
 
     /** The latest requested arrangement, until its rows have arrived or the request has failed. */
     protected coming: Arrangement | undefined;
+    private refusal: string | undefined;
     private cells: ShownCells;
     private rows: GridRows;
     /** The number of rows that have arrived, regardless of filters. */
@@ -304,10 +305,18 @@ export class GridModel {
         }
     }
 
+    /** Explains why the user's last action had no effect. Unlike a failure, this disappears once the user selects another cell. */
+    public refuse(why: string): void {
+        this.refusal = why;
+        this.problem = why;
+        this.changed(0, 0);
+    }
+
     public choose(place: Place, ...how: [extent: CellSelection["extent"], manner: "new" | "add" | "extend"]): void {
         const row = Math.max(0, Math.min(this.rowCount - 1, place.row));
         const column = Math.max(0, Math.min(this.columns.count - 1, place.column));
         this.selection.choose({ row, column }, ...how);
+        this.problem = this.problem === this.refusal ? undefined : this.problem;
         this.hasLostRow = false;
         this.changed();
     }
