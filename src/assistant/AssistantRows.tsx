@@ -20,7 +20,7 @@ interface Props {
 
 /** The fields of a connection for the assistant: what it may do, and with which login. */
 export function AssistantRows({ draft, change, secrets, onSecrets, hasPassword, whyNoKeyring, test }: Props): ReactNode {
-    const { engine, database, assistant, assistantUser, readOnly } = draft;
+    const { engine, assistant, assistantUser, readOnly } = draft;
     const [showsScript, setShowsScript] = useState(false);
     return (
         <>
@@ -46,7 +46,7 @@ export function AssistantRows({ draft, change, secrets, onSecrets, hasPassword, 
                     {showsScript && (
                         <div className="form-row assistant-script">
                             <div>
-                                <LoginScript engine={engine} database={database}>
+                                <LoginScript connection={draft}>
                                     Someone with the right to create logins can run this. Choose the password yourself.
                                 </LoginScript>
                             </div>

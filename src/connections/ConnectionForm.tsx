@@ -109,11 +109,7 @@ function Protection({ draft, change }: Part): ReactNode {
                         />
                         Production
                     </label>
-                    {gap !== undefined && (
-                        <LoginScript engine={draft.engine} database={draft.database}>
-                            {gap}
-                        </LoginScript>
-                    )}
+                    {gap !== undefined && <LoginScript connection={draft}>{gap}</LoginScript>}
                 </>
             )}
         </Row>

@@ -1,19 +1,18 @@
 import type { ReactNode } from "react";
-import type { EngineId } from "../../language/engines.ts";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { readOnlyLogin } from "./readOnlyLogin.ts";
 
 interface Props {
-    engine: EngineId;
-    database: string | undefined;
+    connection: Pick<SavedConnection, "engine" | "database" | "host">;
     /** Why the user should create such a login. */
     children: ReactNode;
 }
 
 /** Shows the statements that create a read-only login, with a button to copy them. */
-export function LoginScript({ engine, database, children }: Props): ReactNode {
-    const sql = readOnlyLogin(engine, database);
+export function LoginScript({ connection, children }: Props): ReactNode {
+    const sql = readOnlyLogin(connection);
     const copy = async (): Promise<void> => {
         await navigator.clipboard.writeText(sql!);
         tell("Statements copied.");

@@ -1,14 +1,23 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 
+/** Single databases in Azure have no USE, and only `master` can create logins there. */
+const isAzureDatabase = /^[^.]+\.database\.(?:windows|\w*cloudapi)\.\w+$/i;
+
 /** Returns statements that create a read-only login. The password is left empty, which the server refuses. */
-export function readOnlyLogin(engine: EngineId, database: string | undefined): string | undefined {
+export function readOnlyLogin({ engine, database, host = "" }: Pick<SavedConnection, "engine" | "database" | "host">): string | undefined {
     switch (engine) {
         case "mssql":
-            return `CREATE LOGIN pelquin_reader WITH PASSWORD = N'';  -- choose one
+            return `${
+                isAzureDatabase.test(host)
+                    ? `-- in the database itself, not in master
+CREATE USER pelquin_reader WITH PASSWORD = N'';  -- choose one`
+                    : `CREATE LOGIN pelquin_reader WITH PASSWORD = N'';  -- choose one
 GO
 USE ${quotedName("mssql", database || "your database")};
-CREATE USER pelquin_reader FOR LOGIN pelquin_reader;
+CREATE USER pelquin_reader FOR LOGIN pelquin_reader;`
+            }
 ALTER ROLE db_datareader ADD MEMBER pelquin_reader;
 GRANT VIEW DEFINITION, SHOWPLAN TO pelquin_reader;`;
         case "oracle":
