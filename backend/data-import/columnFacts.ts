@@ -385,11 +385,13 @@ export class ColumnFacts {
         return this.numbers * 2 > this.values && !this.areCodes;
     }
 
-    /** Whether there are numbers such as 1.9 and 1.10. These are versions or chapters, unless there is also one such as 1.05. */
+    /**
+     * Whether there are numbers such as 1.9 and 1.10. These are versions or chapters, unless there is also one such as 1.05. People write
+     * prices as 4.5 and 3.50, but seldom 3.10.
+     */
     private get hasVersions(): boolean {
-        const fractions = [...this.versions].map((version) => version.split(/\D/)[1] ?? "");
-        const shortest = Math.min(...fractions.map(({ length }) => length));
-        return fractions.some((last) => last.length > shortest && last.endsWith("0")) && !fractions.some((last) => /^0\d/.test(last));
+        const fractions = [...this.versions].map((version) => version.split(/\D/)[1]!);
+        return fractions.includes("10") && fractions.some(({ length }) => length === 1) && !fractions.some((last) => /^0\d/.test(last));
     }
 
     /** The most frequent word for NULL. */

@@ -28,7 +28,9 @@ export function guessDelimiter(text: string): string {
         const usual = usualCount(looked);
         return usual < 2 ? 0 : (looked.filter((count) => count === usual).length / looked.length) * Math.min(usual, 20) ** 0.25;
     });
-    if (scores.some((score, at) => at > 0 && score > 0) && !separatingComma.test(start)) {
+    // A single column of prices may have a name without a comma above it.
+    const mayBeOther = scores.some((score, at) => at > 0 && score > 0) || !/^.*,/.test(start);
+    if (mayBeOther && !separatingComma.test(start)) {
         scores[0] = 0;
     }
     const best = Math.max(...scores);

@@ -11,6 +11,8 @@ const longestShown = 300;
 /** If a file has one value per line, a longer first line is a value like all others, as in a log. */
 const longestName = 64;
 const dash = 45;
+/** An email address, or a line of a log. Neither is a name unless there are numbers below it. */
+const surelyValue = /^\S+@\S+\.\w+$|^\d{4}-\d\d-\d\d[ T]\d\d:/;
 /** One line in this many must be shorter than the others if that is how the file is written. */
 const leastShort = 100;
 /** In a shorter table, any row may be an unusual one. */
@@ -51,7 +53,8 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
         : columns.every(isText)
               && names.every((name) => columns.length > 1 || name!.length <= longestName)
               && names.length >= values.length - 1
-              && new Set(names).size === names.length;
+              && new Set(names).size === names.length
+              && !names.some((name) => surelyValue.test(name!));
 }
 
 /** Collects what is known about a file's columns while its rows are read. */

@@ -75,6 +75,8 @@ test.each<[what: string, values: string[], type: string]>([
     ["versions", ["01.02.10", "03.12.11"], "text"],
     ["versions of two numbers", ["1.8", "1.9", "1.10"], "text"],
     ["prices with and without a last zero", ["1.1", "1.05", "1.10"], "decimal(10,2)"],
+    ["prices that people typed", ["4.5", "3.50", "12"], "decimal(10,2)"],
+    ["prices with a comma and no quotes", ["10,06", "6,97"], "decimal(10,2)"],
     ["telephone numbers in groups", ["601 234 567", "512 345 678"], "text"],
     ["large numbers in groups", ["601 234 567", "67 000 000"], "integer(32)"],
     ["amounts with a plus", ["+5.10", "-20.00"], "decimal(10,2)"],
@@ -244,6 +246,8 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
     ["files joined together with their names", "id,name\n1,Mia\nid,name\n2,Tom\n", ["id integer(32)", "name text"], 3],
     ["a first row that comes again", "Mia,1\nMia,1\nTom,2.5\nMia,1\n", [" text", " decimal(10,2)"], 4],
     ["a log", `${"x".repeat(80)}\n${"y".repeat(80)}\n`, [" text"], 2],
+    ["a log with short lines", "2026-01-02 10:00:07 started\n2026-01-02 10:00:09 done\n", [" text"], 2],
+    ["email addresses", "mia@example.com\ntom@example.com\n", [" text"], 2],
 ])("a table is found: %s", async (_, text, columns, rows) => {
     const seen = await look(text);
     expect([written(seen), seen.rows]).toEqual([columns, rows]);
