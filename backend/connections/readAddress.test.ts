@@ -33,7 +33,16 @@ test.each<[string, Partial<SavedConnection>, password?: string]>([
         { engine: "mssql", host: ".\\SQLEXPRESS", database: "shop" },
     ],
     ["Server=tcp:db.example,1433;Initial Catalog=shop;User ID=anna;Password={your_password};Encrypt=True", { engine: "mssql", ...shop }],
-    ['"Shop": "Server=.\\\\SALES;Initial Catalog=shop;User Id=anna;Password=x",', { engine: "mssql", ...shop, host: ".\\SALES" }, "x"],
+    [
+        '"Shop": "Server=.\\\\SALES;Initial Catalog=shop;User Id=anna;Password=x\\u002By",',
+        { engine: "mssql", ...shop, host: ".\\SALES" },
+        "x+y",
+    ],
+    [
+        '<add connectionString="Data Source=db.example;Initial Catalog=shop;User Id=anna;Password=x&lt;&amp;y" />',
+        { engine: "mssql", ...shop },
+        "x<&y",
+    ],
     ['DATABASE_URL="sqlserver://db.example:1433;database=shop;user=anna;password=x"', { engine: "mssql", ...shop }, "x"],
     ["Driver={ODBC Driver 18 for SQL Server};Server=db.example;Database=shop;UID=anna;PWD={a}}b;c}", { engine: "mssql", ...shop }, "a}b;c"],
     [

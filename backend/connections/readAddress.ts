@@ -330,11 +330,19 @@ function readConnectionString(text: string, assumed: EngineId): Address | undefi
 /** What comes before an address in a settings file or a command: "DATABASE_URL=", "export URL=", "sqlplus -L". */
 const introduction = /^(?:[\w.\s]+=\s*(?=["']?(?:jdbc:|\w+(?:\+\w+)?:\/\/))|sqlplus\s+(?:-\w+\s+)*)/i;
 
-/** Returns the address in a line that was copied from a program's JSON or XML settings. */
+const entities: Partial<Record<string, string>> = { quot: '"', apos: "'", lt: "<", gt: ">", amp: "&" };
+
+/** Returns the address in a line that was copied from a program's JSON or XML settings. .NET writes "+" as \u002B in JSON. */
 function inSettings(line: string): string {
     const [, json] = /^["{].*:\s*"((?:[^"\\]|\\.)+)"[\s,}]*$/s.exec(line) ?? [];
     const [, xml] = /^<.*\bconnectionString\s*=\s*"([^"]+)"/is.exec(line) ?? [];
-    return json?.replaceAll(/\\(.)/g, "$1") ?? xml?.replaceAll("&quot;", '"').replaceAll("&amp;", "&") ?? line;
+    return (
+        json?.replaceAll(/\\(?:u([\da-fA-F]{4})|(.))/g, (_, code?: string, letter = "") =>
+            code ? String.fromCharCode(Number.parseInt(code, 16)) : String(letter),
+        )
+        ?? xml?.replaceAll(/&(\w+);/g, (all, name: string) => entities[name] ?? all)
+        ?? line
+    );
 }
 
 /**
