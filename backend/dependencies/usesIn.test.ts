@@ -36,6 +36,7 @@ const cases: [engine: EngineId, text: string, uses: string[]][] = [
         return query select * from generate_series(1, 5) s, lateral app.rows(s) join app.U&"d!00e4y" uescape '!' using (id); end`,
         ["Uses app.free", "Changes totals", "Reads app.daily", "Calls generate_series", "Calls app.rows", "Reads app.däy"],
     ],
+    ["mssql", "CREATE SYNONYM [dbo].[Clients] FOR [Shop].[dbo].[Customers]", ["Reads Shop.dbo.Customers"]],
     ["pgsql", "begin execute $q$select top ($q$ || 5 || ') * from a'; perform b(); end", ["Calls b"]],
     ["oracle", "BEGIN SELECT numbers.NEXTVAL INTO :new.id FROM dual; pack.run(1); END;", ["Uses numbers", "Reads dual", "Calls pack.run"]],
     ["sqlite", "create trigger t after insert on a begin select * from parts join lines on 1; end", ["Reads parts", "Reads lines"]],

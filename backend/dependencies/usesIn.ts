@@ -105,7 +105,8 @@ export function usesIn(given: string, engine: EngineId): Use[] {
             at = end < 0 ? words.length : end;
             continue;
         }
-        const leads: UseKind | undefined = before === "," && inSources[word.depth] ? "Reads" : behind[before];
+        const isSource = (before === "," && inSources[word.depth]) || (before === "FOR" && words[1]!.key === "SYNONYM");
+        const leads: UseKind | undefined = isSource ? "Reads" : behind[before];
         if (leads && !(isBare && (behind[word.key] || noTable.has(word.key)))) {
             // A source with arguments is a function.
             const isCalled = next === "(" && leads === "Reads" && !tableHint.test(words[at + 2]?.key ?? "");

@@ -15,7 +15,9 @@ const mssqlUsers =
     ({ schema, name }: Named): Statement => ({
         text: `SELECT CASE o.type WHEN 'V' THEN 'view' WHEN 'TR' THEN 'trigger' WHEN 'P' THEN 'procedure' ELSE 'function' END, o.name, m.definition,
             CASE WHEN o.parent_object_id = OBJECT_ID(@p1) THEN '1' ELSE '0' END
-            FROM sys.objects AS o JOIN sys.sql_modules AS m ON m.object_id = o.object_id WHERE o.parent_object_id = OBJECT_ID(@p1) OR ${isUser}`,
+            FROM sys.objects AS o JOIN sys.sql_modules AS m ON m.object_id = o.object_id WHERE o.parent_object_id = OBJECT_ID(@p1) OR ${isUser}
+            UNION ALL SELECT 'synonym', s.name, ('CREATE SYNONYM s FOR ' + s.base_object_name) COLLATE DATABASE_DEFAULT, '0' FROM sys.synonyms AS s
+            WHERE OBJECT_ID(s.base_object_name) = OBJECT_ID(@p1)`,
         parameters: [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`, name],
     });
 /** Only the owner of a database may query dependencies. Others get everything that contains the table's name. */
