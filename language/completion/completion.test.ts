@@ -195,6 +195,7 @@ test.each<[EngineId, string, string]>([
     ["mssql", "CREATE TABLE t (a int, b int)\nGO\nCREATE INDEX i ON dbo.t (a) WHERE b‸", "b"],
     ["mssql", "GRANT SELECT, INSERT ON t t‸", "TO"],
     ["oracle", "create trigger g before insert on t for each row begin :n‸", "NEW"],
+    ["oracle", "create trigger g for insert on t compound trigger g_all number; after each row is g_row number; begin g_‸", "g_all g_row"],
     ["mssql", "REVOKE GRANT OPTION FOR SELECT ON t f‸", "FROM"],
     ["oracle", "begin for rec in c loop for idx in 1 .. 2 loop null; end loop; p(r‸", "rec"],
     ["oracle", "declare cursor c is select a, b from t; begin for rec in c loop select x into y from u; p(rec.‸", "a b"],

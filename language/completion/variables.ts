@@ -8,6 +8,8 @@ const routine = /^(?:PROC|PROCEDURE|FUNCTION|CURSOR)$/;
 const mode = /^(?:IN|OUT|INOUT|NOCOPY|VARIADIC)$/;
 /** An END with one of these words doesn't end a block. */
 const otherEnd = /^(?:CASE|FOR|IF|LOOP|REPEAT|WHILE)$/;
+/** In a compound trigger, `AFTER EACH ROW IS` begins a section with its own variables. */
+const isSection = /^(?:ROW|STATEMENT)$/;
 /** The first words of declarations that aren't variables. */
 const otherDeclaration =
     /^(?:TYPE|SUBTYPE|CURSOR|PROCEDURE|FUNCTION|PRAGMA|BEGIN|CONTINUE|EXIT|END|CONSTRUCTOR|FINAL|MAP|MEMBER|NOT|ORDER|OVERRIDING|STATIC)$/;
@@ -105,11 +107,15 @@ class VariableScan {
                 this.parameters.clear();
             }
             // A query has aliases behind its AS, and a type its own definition.
-            const isBody = engine === "oracle" && /^(?:IS|AS)$/.test(key) && depth === 0 && (head !== undefined || isPackage);
+            const isBody =
+                engine === "oracle"
+                && /^(?:IS|AS)$/.test(key)
+                && depth === 0
+                && (head !== undefined || isPackage || isSection.test(before));
             if (head?.depth === depth && kind !== "sign" && /^[(,]$/.test(before)) {
                 this.addParameter(index);
-            } else if (key === "DECLARE" || isBody) {
-                if (engine !== "mysql" && (key === "DECLARE" || head?.hasBody)) {
+            } else if (key === "DECLARE" || isBody || (key === "TRIGGER" && before === "COMPOUND")) {
+                if (engine !== "mysql" && (key === "DECLARE" || head?.hasBody || isSection.test(before))) {
                     this.openBlock(true);
                 }
                 this.takeParameters();
