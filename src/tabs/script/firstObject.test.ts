@@ -11,6 +11,7 @@ test.each([
     ['INSERT INTO "Größe" SELECT 1', "Größe"],
     ["SELECT a IS DISTINCT FROM b FROM (SELECT 1 FROM c) x", "c"],
     ["EXEC dbo.PlanReminderLetters @Through = '2026-12-31'", "dbo.PlanReminderLetters"],
+    ["EXEC @result = dbo.SaveOrder @id = 1", "dbo.SaveOrder"],
     ["SELECT a, type FROM t", "t"],
     ["IF NOT EXISTS (SELECT * FROM sys.objects WHERE id = OBJECT_ID('p'))\nEXEC('x')\nGO\nALTER PROCEDURE dbo.p AS SELECT 1", "dbo.p"],
     ["SELECT 1; /* FROM x */ COMMIT /* FROM y", ""],

@@ -8,7 +8,7 @@ const silent = /'(?:[^']|'')*(?:'|$)|--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)/g;
 const condition = /\bIF\s+(?:NOT\s+)?EXISTS\s*\((?:[^()]|\([^()]*\))*\)/gi;
 /** A column may be named `type`, too. It is then followed by FROM or AS. */
 const naming = new RegExp(
-    `\\b(?:(?<!\\bDISTINCT\\s+)FROM|JOIN|INTO|UPDATE|MERGE|EXEC(?:UTE)?|CALL|TRUNCATE(?:\\s+TABLE)?|(?:${kinds})(?:\\s+IF\\s+(?:NOT\\s+)?EXISTS)?)\\s+(?!SELECT\\b|FROM\\b|AS\\b|VALUES\\b|ONLY\\b|SET\\b|TABLE\\b|LATERAL\\b|INTO\\b)(${name})`,
+    `\\b(?:(?<!\\bDISTINCT\\s+)FROM|JOIN|INTO|UPDATE|MERGE|EXEC(?:UTE)?|CALL|TRUNCATE(?:\\s+TABLE)?|(?:${kinds})(?:\\s+IF\\s+(?:NOT\\s+)?EXISTS)?)\\s+(?:@\\w+\\s*=\\s*|TOP\\s*\\([^()]*\\)\\s*)?(?!SELECT\\b|FROM\\b|AS\\b|VALUES\\b|ONLY\\b|SET\\b|TABLE\\b|LATERAL\\b|INTO\\b)(${name})`,
     "giu",
 );
 /** FROM inside a function's parentheses: `EXTRACT(year FROM paid_on)`. */
