@@ -398,7 +398,7 @@ export function missing(draft: Draft, engine: EngineId): { text: string; entry?:
             lacks("Column", `${what} has no name yet.`);
         } else if (list === "columns" && (row.now as Column).type === "" && !needsNoType(engine, row.now as Column)) {
             lacks("Type", `${row.now.name} has no type yet.`);
-        } else if (list === "indexes" && (row.now as Index).parts.length === 0 && !row.before) {
+        } else if (list === "indexes" && (row.now as Index).parts.length === 0 && (row.before as Index | undefined)?.parts.length !== 0) {
             lacks("Columns", `${what} has no columns yet.`);
         } else if (isForeign(row.now) && row.now.columns.length === 0) {
             lacks("Columns", `${what} has no columns yet.`);
