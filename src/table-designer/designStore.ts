@@ -58,6 +58,8 @@ export interface Design {
     showsFields?: boolean;
     /** The progress of the save. */
     saving?: { step: number; of: number; cancel: () => void };
+    /** The statements of a save that have taken effect since the table was last read. */
+    done?: readonly DesignStep[];
 }
 
 type OpenDesign = { is: "opening" } | { is: "failed"; why: string } | { is: "open"; design: Design };
@@ -122,7 +124,7 @@ export async function planDesign(tab: string, wait = 0): Promise<void> {
 function keep(tab: string): void {
     const design = designIn(tab)!;
     // A closed tab can be reopened only if it has a text.
-    writeTabText(tab, () => JSON.stringify(isChanged(design) ? { draft: design.draft } : {}));
+    writeTabText(tab, () => JSON.stringify(isChanged(design) ? { draft: design.draft, done: design.done } : {}));
     if (!design.draft.before) {
         setTabSubject(tab, design.draft.name || "New table");
     }
@@ -173,16 +175,13 @@ const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =
         }),
     );
 
-/**
- * Stores the table as read from the server. Pending changes are applied to it, unless they have just been saved. `done` are the statements
- * that remain in effect after a refused save.
- */
-export function takeRead(tab: string, read: ReadDesign, isSaved: boolean, more: Partial<Design> = {}, done?: readonly DesignStep[]): void {
+/** Stores the table as read from the server. Pending changes are applied to it, unless they have just been saved. */
+export function takeRead(tab: string, read: ReadDesign, isSaved: boolean, more: Partial<Design> = {}): void {
     const design = designIn(tab)!;
-    const renew = (one: Draft): Draft => upon(one, read, done);
+    const renew = (one: Draft): Draft => upon(one, read, design.done);
     const draft = isSaved ? draftOf(read.design!) : renew(design.draft);
     const [past, future] = isSaved ? [[], []] : [design.past.map(renew), design.future.map(renew)];
-    changeDesign(tab, { read, readAt: new Date(), draft, past, future, active: followActive(design, draft), ...more });
+    changeDesign(tab, { read, readAt: new Date(), draft, past, future, active: followActive(design, draft), done: undefined, ...more });
     keep(tab);
 }
 

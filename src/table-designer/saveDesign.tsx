@@ -109,11 +109,11 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
         steps.map(({ sql }) => sql),
     );
     const progress = (step: number): void => {
-        changeDesign(tab, { refusal: undefined, news: undefined, saving: { step, of: steps.length, cancel: () => saving.cancel() } });
-        if (step > 0 && !before.offers.isTransactional) {
-            // The window may be closed before the save ends.
-            writeTabText(tab, () => JSON.stringify({ draft, done: steps.slice(0, step) }));
-        }
+        const done = before.offers.isTransactional ? [] : steps.slice(0, step);
+        const shown = { step, of: steps.length, cancel: () => saving.cancel() };
+        changeDesign(tab, { refusal: undefined, news: undefined, saving: shown, done });
+        // The window may be closed before the save ends.
+        writeTabText(tab, () => JSON.stringify({ draft, done }));
     };
     progress(0);
     /** The table may already have its new name even if a later statement was refused. */
@@ -153,7 +153,8 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
                 refreshTabs(read);
             }
             const refusal = { ...(step && { step }), why, done, ...(code !== undefined && { code }), ...(isUnknown && { isUnknown }) };
-            takeRead(tab, read, false, { saving: undefined, refusal }, steps.slice(0, done));
+            changeDesign(tab, { done: steps.slice(0, done) });
+            takeRead(tab, read, false, { saving: undefined, refusal });
             return false;
         }
         followName(read);
