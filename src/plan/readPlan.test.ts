@@ -294,6 +294,8 @@ test("documented: SQL Server's plan with threads, a suggested index and a warnin
     const waits = '<WaitStats><Wait WaitType="CXPACKET" WaitTimeMs="90"/><Wait WaitType="LCK_M_S" WaitTimeMs="70"/></WaitStats>';
     const [blocked] = readPlan(sample("parallelScan.sqlplan").replace("<QueryTimeStats", `${waits}<QueryTimeStats`));
     expect(finding(blocked!).more).toBe("It waited 70 ms of 96 ms for a lock of another session (LCK_M_S).");
+    const [calling] = readPlan(sample("parallelScan.sqlplan").replace("<QueryTimeStats", '<QueryTimeStats UdfElapsedTime="80"'));
+    expect(finding(calling!).more).toBe("Functions that it calls took 80 ms of 96 ms.");
     const [counted] = readPlan(sample("parallelScan.sqlplan").replace(/<RunTimeInformation>.*<\/RunTimeInformation>/, ""));
     expect(counted).toMatchObject({ isReal: true, root: { rows: undefined, inputs: [{ rows: 3100 }] } });
     const [looped] = readPlan(sample("parallelScan.sqlplan").replaceAll(/(Thread="[12]".*ActualExecutions=)"1"/g, '$1"50"'));

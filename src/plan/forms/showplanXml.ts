@@ -205,8 +205,12 @@ function wishesOf(plan: XmlTreeNode): WishedIndex[] {
 /** Waits that are normal, since the threads of a parallel plan wait for each other. */
 const isInner = /^(?:CX|SOS_|HT|BP|EXECSYNC|EXCHANGE)/;
 
-/** What the statement waited for the longest, if that was a large part of its time. */
+/** What took a large part of the time without being an operator: functions that the server calls for each row, or the longest wait. */
 function delayOf(plan: XmlTreeNode, whole: number | undefined): string | undefined {
+    const inFunctions = figure(firstChildNamed(plan, "QueryTimeStats"), "UdfElapsedTime") ?? 0;
+    if (whole !== undefined && inFunctions > whole * worthTelling) {
+        return `Functions that it calls took ${shownTime(Math.min(inFunctions, whole))} of ${shownTime(whole)}.`;
+    }
     const [longest] = within(plan, "Wait")
         .map((wait) => ({ type: attribute(wait, "WaitType") ?? "", time: figure(wait, "WaitTimeMs") ?? 0 }))
         .filter(({ type }) => !isInner.test(type))
