@@ -263,7 +263,7 @@ test("no words of statements are taken for variables", async () => {
     expect(names.toSorted()).toEqual(["c", "g_count", "x", "y"]);
 }, 120_000);
 
-test("the name of a variable in a query is the user's own: Enter behind it must not choose a suggestion", async () => {
+test("in Oracle, nothing is suggested in place of a variable's name in a query, since the user chooses it", async () => {
     const { completer } = await makeCompleter("oracle");
     const { text, offset } = atCursor("select a from t where b = :n‸");
     expect(completer.at(new ScriptReader(text, "oracle"), offset).offers).toEqual([]);
