@@ -20,11 +20,10 @@ const usualTypes = `
     ${typeNames} left join pg_type e on e.oid = t.typelem where t.typtype <> 'c' and coalesce(e.typtype, '') <> 'c'`;
 
 /**
- * Makes the server stop the query of a client that was killed. Versions before 14 and some systems do not have this setting. Behind a
- * connection pooler, which gives its clients numbers of its own, the setting would stay in a session that others use afterwards.
+ * Makes the server stop the query of a client that was killed. Versions before 14 and some systems do not have this setting. A connection
+ * pooler may give the session to others afterwards, but the setting changes nothing for them while they are connected.
  */
-const watchClient = (session: string): string =>
-    `select set_config('client_connection_check_interval', '2s', false) where pg_backend_pid() = ${session}`;
+const watchClient = "set client_connection_check_interval = '2s'";
 
 /**
  * A proxy may lead each connection to the next server, and servers ignore requests for the sessions of others. So a request is repeated while
@@ -91,7 +90,7 @@ class PgsqlSession implements EngineSession {
         this.server = /^\S+ [\d.]+/.exec(version)?.[0] ?? version;
         this.currentDatabase = database;
         this.keepTypes(types);
-        await this.ask(watchClient(this.number)).catch(() => {});
+        await this.ask(watchClient).catch(() => {});
     }
 
     public async run(statement: Statement, sink: Sink): Promise<boolean> {
