@@ -171,8 +171,8 @@ const refusals = {
         {
             sign: /\b18456\b|ELOGIN|Login failed/,
             ...wrongPassword,
-            // That is the default after an installation, and the server doesn't tell.
-            advice: "Type both again. If they are right, the server may only accept Windows users.",
+            // The latter is the default after an installation, and the server doesn't tell.
+            advice: "Type both again. If they are right, enter the database, too: in Azure, many users exist in only one. Or the server may only accept Windows users.",
         },
     ],
     oracle: [
