@@ -84,7 +84,10 @@ function Standing({ run }: { run: ImportRun }): ReactNode {
     }
 }
 
-/** While an import is running, shows what a cancel would do; afterwards, the next steps. */
+/**
+ * While an import is running, shows what a cancel would do; afterwards, the next steps. These are at the right, where the import was started,
+ * but the cancel isn't: a double click on the start would hit it, and a late cancel would hit the next step.
+ */
 function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
     const { state, place, isLasting } = run;
     const { table, isNew } = place;
@@ -99,7 +102,6 @@ function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
                           ? `${table} can't undo changes: imported rows will stay`
                           : `Others will see the rows in ${table} once the import is finished`}
                 </h2>
-                <span className="push" />
                 <button
                     type="button"
                     className="plain-button"
