@@ -22,6 +22,9 @@ const longestNullWord = 19;
 
 const totalLabel = /^\s*(?:(?:grand|sub)[ -]?)?(?:totals?|totale|totaal|sum|summe|gesamt|somme|suma)\b/i;
 
+/** Without quotes, such a text would be several values, or lose its blanks. */
+const needsQuotes = /[,;|\t\r\n]|^\s|\s$/;
+
 /** Enough values to tell versions from numbers. */
 const versionsKept = 1000;
 
@@ -52,6 +55,8 @@ export class ColumnFacts {
     readonly comma = new SignFacts();
     /** The first number such as "1.234", which is more than a thousand if the separator isn't the decimal one. */
     openNumber: string | undefined;
+    /** Whether a value is in quotes although it would mean the same without them. */
+    hasNeedlessQuotes = false;
 
     private readonly quotesMeanText: boolean;
     private readonly groups = new Set<string>();
@@ -130,6 +135,7 @@ export class ColumnFacts {
         this.values++;
         if (how !== written.plain) {
             this.quoted++;
+            this.hasNeedlessQuotes ||= how === written.quoted && !needsQuotes.test(text.slice(start, end));
         }
         if (end - start > this.longest) {
             this.longest = end - start;
@@ -341,7 +347,8 @@ export class ColumnFacts {
     private addTime(value: string): boolean {
         const sure = readTime(value);
         const time = sure ?? readTime(value, true);
-        if (!time) {
+        // Only a few servers have a type for a time of day with its zone.
+        if (!time || (time.date === undefined && time.zone !== undefined)) {
             return false;
         }
         this.unsureDays += sure ? 0 : 1;
@@ -455,10 +462,10 @@ export class ColumnFacts {
         return { kind: "integer", bits: digits < 10 || (digits === 10 && isIn32) ? 32 : 64 };
     }
 
-    /** What the column's empty values mean, and its word for NULL. */
-    empties(type: CanonicalType): Pick<FileColumn, "empty" | "nullWord"> {
+    /** What the column's empty values mean, and its word for NULL. `areQuotesNeeded` is false if the file has quotes that aren't needed. */
+    empties(type: CanonicalType, areQuotesNeeded: boolean): Pick<FileColumn, "empty" | "nullWord"> {
         const { nullWord } = this;
-        const isOnPurpose = this.quotesMeanText || this.quoted < this.values;
+        const isOnPurpose = this.quotesMeanText || this.quoted < this.values || areQuotesNeeded;
         const empty =
             this.emptyTexts === 0 ? "null" : this.nothing > 0 || this.quotesMeanText ? "as written" : isOnPurpose ? "text" : "null";
         return { empty, ...(nullWord !== undefined && (type.kind !== "text" || alwaysNull.has(nullWord)) && { nullWord }) };

@@ -172,6 +172,7 @@ export class FileLook implements RowTaker {
         const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
         const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
         const signs = decimalSigns(all, delimiter, known);
+        const areQuotesNeeded = !all.some(({ hasNeedlessQuotes }) => hasNeedlessQuotes);
         return {
             hasNames,
             decimalComma: signs.decimalComma,
@@ -188,7 +189,7 @@ export class FileLook implements RowTaker {
                     type,
                     ...(facts.isUtc && { isUtc: true }),
                     hasEmpty: facts.hasEmpty,
-                    ...facts.empties(type),
+                    ...facts.empties(type, areQuotesNeeded),
                     ...facts.dateOrder,
                     ...(currency !== undefined && { currency }),
                     ...(decimalComma !== signs.decimalComma && { decimalComma }),

@@ -92,6 +92,7 @@ test.each<[what: string, values: string[], type: string]>([
     ["short dates that may begin with the year", ["26/06/07", "25/06/25"], "text"],
     ["times with dots", ["08.30.15", "09.12.10"], "text"],
     ["times of day", ["07:58", "11:02 PM"], "time"],
+    ["times of day with their zone", ["07:58:00+02"], "text"],
     ["words for NULL among numbers", ["12", "N/A", "N/A"], "integer(32)"],
     ["truths", ["true", "FALSE"], "boolean"],
     ["UUIDs", ["6f9619ff-8b86-d011-b42d-00c04fc964ff"], "uuid"],
@@ -160,6 +161,8 @@ test("empty values are NULL unless the file distinguishes them from empty texts"
     expect(seen.columns.map(({ empty }) => empty)).toEqual(["null", "as written", "null", "as written"]);
     expect((await look('"id","note"\n"1",""\n"2","a"')).columns[1]!.empty).toBe("null");
     expect((await look('id,note\n1,""\n2,a')).columns[1]!.empty).toBe("text");
+    expect((await look('id,street\n1,""\n2,"High St 7, Leeds"')).columns[1]!.empty).toBe("text");
+    expect((await look('"id","street"\n"1",""\n"2","High St 7, Leeds"')).columns[1]!.empty).toBe("null");
     expect((await look("id,name\n1,NULL\n2,Null")).columns[1]).toMatchObject({ nullWord: "NULL" });
     expect((await look("id,country\n1,NA\n2,DE")).columns[1]!.nullWord).toBeUndefined();
 });

@@ -197,6 +197,11 @@ test("rows come with their lines, and rows that don't fit with the reason", asyn
     });
 });
 
+test("a binary value may be empty, too", async () => {
+    const columns: FileColumn[] = [{ name: "hash", from: 1, type: { kind: "binary" }, empty: "as written" }];
+    expect((await rowsOf('id,hash\n1,""\n2,\n3,00ff\n', columns, 2)).rows).toEqual([[""], [null], ["00ff"]]);
+});
+
 test("a file that has changed since it was examined isn't read with its old columns", async () => {
     const file = join(folder, "changed.csv");
     await writeFile(file, "first,last\nAnna,Berg\n");

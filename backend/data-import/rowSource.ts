@@ -20,7 +20,7 @@ export function createColumnReader(column: FileColumn, decimalComma: boolean): (
     const read = createValueReader(column, column.decimalComma ?? decimalComma);
     const isText = hasEmptyText(type);
     const none = isRequired ? missing : null;
-    const emptyValue = isText && empty !== "null" ? "" : none;
+    const emptyValue = (isText || type.kind === "binary") && empty !== "null" ? "" : none;
     const nothing = isText && empty === "text" ? "" : none;
     return (written) => {
         if (written === null) {
