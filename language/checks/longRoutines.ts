@@ -8,8 +8,12 @@ import { longestWhole, type StatementFacts } from "./statementErrors.ts";
 /** In characters. Shorter texts are always read in full. */
 const shortest = 4 * longestWhole;
 
-/** In characters: how much is read before and after a change. Together, that still counts as a long text, which is read in another way. */
-const besideChange = 0.6 * longestWhole;
+/**
+ * In characters: how much is read before and after a change. Even if a new END hides everything behind it, the rest still counts as a long
+ * text, which is read in another way than a short one.
+ */
+const beforeChange = 1.1 * longestWhole;
+const behindChange = 0.4 * longestWhole;
 /** In characters: how much of that must be left after further changes. */
 const leastBeside = 2000;
 
@@ -168,10 +172,7 @@ export class LongRoutines {
             return undefined;
         }
         const kept = [
-            {
-                start: Math.min(first, before.length - besideChange) - besideChange,
-                end: Math.max(before.length - last, besideChange) + besideChange,
-            },
+            { start: first - beforeChange, end: Math.max(before.length - last + behindChange, beforeChange) },
             ...facts.errors.map(({ start, end }) => ({ start: start - besideMistake, end: end + besideMistake })),
         ];
         const omitted = omittedFrom(before, this.engine, kept);
