@@ -92,6 +92,16 @@ export const outdatedView = (name: string, text: string): string | undefined =>
         ? `The view ${name} selects all columns (*), but keeps their old names. Run sp_refreshview for it afterwards, or it may show values under the wrong names.`
         : undefined;
 
+const hasKey = ({ indexes }: TableDesign): boolean => indexes.some(({ role }) => role === "primary key");
+
+/** PostgreSQL's publications that find a table's changed rows by its primary key. */
+const publications = ({ schema, name }: Named): Statement => ({
+    text: `select distinct t.pubname from pg_publication_tables t join pg_publication p on p.pubname = t.pubname and (p.pubupdate or p.pubdelete)
+        join pg_class c on c.oid = format('%I.%I', t.schemaname, t.tablename)::regclass and c.relreplident = 'd'
+        where c.oid = $1::regclass or c.oid in (select relid from pg_partition_tree($1::regclass)) order by 1`,
+    parameters: [`${quotedName("pgsql", schema)}.${quotedName("pgsql", name)}`],
+});
+
 /** Returns sentences about everything else in the database that these changes would break. */
 export async function brokenUsers(
     engine: EngineId,
@@ -103,9 +113,14 @@ export async function brokenUsers(
     const kept = new Set(after.columns.flatMap(({ was, name }) => (was === name ? name : [])));
     const gone = before.columns.map(({ name }) => name).filter((name) => !kept.has(name));
     const isRenamed = before.name !== after.name;
+    const isKeyLost = engine === "pgsql" && hasKey(before) && !hasKey(after);
+    const published = isKeyLost ? await ask(publications(before)).catch(() => []) : [];
+    const unidentified = published.map(
+        ([publication]) => `The publication ${String(publication)} needs the primary key. Without one, no row can be changed or deleted.`,
+    );
     const hasOtherColumns = engine === "mssql" && (gone.length > 0 || after.columns.some(({ was }) => was === undefined));
     if (!question || (gone.length === 0 && !isRenamed && !hasOtherColumns)) {
-        return undefined;
+        return unidentified.join(" ") || undefined;
     }
     // A login that isn't allowed to see these texts gets no warning.
     const rows = await ask(question(before))
@@ -128,5 +143,5 @@ export async function brokenUsers(
                   || []
             : `The ${user.called} uses ${used}. Change it as well, or it will stop working.`;
     });
-    return broken.length > 0 ? broken.join(" ") : undefined;
+    return [...unidentified, ...broken].join(" ") || undefined;
 }
