@@ -99,6 +99,7 @@ test.each<[EngineId, string, number]>([
 /** Each marked text, in the order of the script, with its message. */
 test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "SELECT 1;\nSELECT 2 -- the last\n", []],
+    ["mssql", "TRUNCATE TABLE db..t;\nDELETE FROM srv.db..t WHER a = 1", [["WHER", "expected 'WHERE'"]]],
     [
         "oracle",
         "begin\n  if a = 1\n    x := 2;\n  end if;\n  for i in 1 .. 2\n    p(i);\n  end loop;\nexception\n  when no_data_found\n    raise;\nend;\n/",

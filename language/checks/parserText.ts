@@ -87,6 +87,8 @@ const xmlSchemas = new RegExp(
     String.raw`(\bxml|\[xml\])(?<!\bdeclare\s{1,9}@\w{1,128}\s{1,9}(?:as\s{1,9})?\[?xml\]?)(\s*\(\s*(?:(?:content|document)\s+)?${namePart}+\s*\))`,
     "gi",
 );
+/** A name may leave out its first parts and the schema: `..Orders`, `Shop..Orders`. */
+const omittedParts = /(?:(?<=[\w\]"\u0080-\uFFFF]\.)\.+|(?<=[\s,(])\.{2,})(?=[\w#["\u0080-\uFFFF])/g;
 const currency = /\p{Sc}(?=[-+]?\.?\d)/gu;
 
 /** Replaces code that the T-SQL grammar doesn't support by supported code of the same length. */
@@ -94,6 +96,7 @@ const knownTSql = (text: string): string =>
     text
         .replace(procedureNumber, (_, call: string, number: string) => call + " ".repeat(number.length))
         .replace(xmlSchemas, (_, type: string, schemas: string) => type + " ".repeat(schemas.length))
+        .replace(omittedParts, (dots) => " ".repeat(dots.length))
         .replace(currency, "$")
         .replaceAll("||=", " +=");
 

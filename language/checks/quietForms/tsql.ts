@@ -156,8 +156,6 @@ export const tsql = `
     * ,|FROM|INTO|JOIN » OPENDATASOURCE|OPENQUERY|OPENROWSET *
     * ,|FROM|JOIN * ( * » INDEX = *
     * ,|FROM|JOIN * ( INDEX = x » , *
-    * . . x » *
-    * . » . x *
     * . x » ( *
     * . » x ( *
     * . x ( » DISTINCT *
