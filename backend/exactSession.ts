@@ -23,9 +23,18 @@ export const openExactSession: OpenSession = async ({ connection, ...target }, o
     const { engine, readOnly } = connection;
     const own: Target = { ...target, connection: { ...connection, timeZone: "+00:00" }, eachTransaction: pgsqlSettings(true) };
     const session = await openEngineSession(own, onLost);
+    const ask = askSession(session);
     try {
-        await (engine === "pgsql" && !readOnly && askSession(session)({ text: pgsqlSettings(false) }));
-        await (engine === "mysql" && askSession(session)({ text: mysqlPatience }).catch(() => {}));
+        if (engine === "pgsql" && !readOnly) {
+            await ask({ text: pgsqlSettings(false) });
+            const close = session.close.bind(session);
+            session.close = async () => {
+                // A connection pooler may give the session to others, who would have its search path and no time limits.
+                await ask({ text: "reset all" }).catch(() => {});
+                await close();
+            };
+        }
+        await (engine === "mysql" && ask({ text: mysqlPatience }).catch(() => {}));
         return session;
     } catch (error) {
         await session.close();
