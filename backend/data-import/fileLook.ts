@@ -38,10 +38,10 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
         return own.hasDates ? typed.includes(column) && !facts[column]!.hasDates : own.isText;
     };
     const names = values.filter((value) => value !== null && value.trim() !== "" && !nullWords.has(value));
-    // In "Product, 2025, 2026", the numbers are names too.
+    // In "Product, 2025, 2026" and in "Product, Price, 2025", the numbers are names too.
     const years = typed.filter((column) => /^(?:19|20)\d\d$/.test(values[column] ?? "") && !facts[column]!.hasYears);
     const areYears =
-        years.length > 1
+        (years.length > 1 || typed.some((column) => names.includes(values[column]!) && isText(column)))
         && years.every((column, at) => at === 0 || Math.abs(Number(values[column]) - Number(values[years[at - 1]!])) === 1);
     // Numbers and codes are values.
     if (!names.some((name) => /\p{L}/u.test(name!))) {

@@ -57,6 +57,26 @@ test("a column goes into the table's column with exactly its name before any sim
     expect(planned.map((own) => own.column?.name)).toEqual(["line_1", "line1", "Zip code"]);
 });
 
+test("a file without names has its columns in the table's order, with or without the computed ones", () => {
+    const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: false, width: 3 } as const;
+    const table = ["price", "total", "code"].map((name) => ({
+        name,
+        written: "text",
+        type: { kind: "text" } as const,
+        takesNull: true,
+        hasValue: false,
+        isComputed: name === "total",
+    }));
+    const intoOf = (width: number): (string | undefined)[] => {
+        const columns = Array.from({ length: width }, () => column("", {}));
+        return plannedColumns({ file: "", known: {}, columns: {} }, { columns, form }, "pgsql", [], table).map((own) => own.column?.name);
+    };
+    expect([intoOf(3), intoOf(2)]).toEqual([
+        ["price", undefined, "code"],
+        ["price", "code"],
+    ]);
+});
+
 test("the file's own numbers go into a column that counts up, and columns without any values are left out where nobody misses them", () => {
     const id = { name: "id", type: "int", nullable: false, comment: "", options: {} };
     const isComputed = (engine: EngineId, value: Column["value"]): boolean =>

@@ -101,11 +101,13 @@ const plainName = (name: string): string => name.toLowerCase().replaceAll(/[^\p{
 
 /**
  * Returns the table's column of the same name for each of the file's columns. If the file has no names, columns are matched by their order.
+ * Such a file may have values for the computed columns, too.
  */
 function matchedNames(columns: readonly GuessedColumn[], table: readonly TableColumn[], hasNames: boolean): (string | undefined)[] {
     const writable = table.filter(({ isComputed }) => !isComputed).map(({ name }) => name);
     if (!hasNames) {
-        return columns.map((_, at) => writable[at]);
+        const all = table.map(({ name, isComputed }) => (isComputed ? undefined : name));
+        return columns.map((_, at) => (columns.length === table.length ? all : writable)[at]);
     }
     // Exact names come first: a table may have both line1 and line_1.
     const free = new Set(writable);
