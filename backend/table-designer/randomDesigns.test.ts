@@ -412,7 +412,7 @@ test.each(running)(
                 // The save reports what it would break and changes nothing.
                 const isTold =
                     done.is === "refused"
-                    && /^error in view \w+ after drop column|^(?:The view|A foreign key of) \w+ would stop working|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed|can refer only to generated columns defined prior to it|is referring to uninitialized field|^Statement is unsafe/.test(
+                    && /^error in view \w+ after drop column|^(?:The view|A foreign key of) [\w ]+ would stop working|PRIMARY KEY missing|needed in a foreign key|Foreign key constraint is incorrectly formed|can refer only to generated columns defined prior to it|is referring to uninitialized field|^Statement is unsafe/.test(
                         done.why,
                     );
                 if (isTold) {
