@@ -19,6 +19,7 @@ import { createComparisons } from "./comparisons.ts";
 import type { ComparedPair, CompareOptions, DifferenceKind, TakenKind, TakenRows } from "./compareTypes.ts";
 import { describeRows } from "./describeRows.ts";
 import type { CompareNews, ComparedResult } from "./requests.ts";
+import { describingQuery } from "./rowsQuery.ts";
 
 const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
@@ -325,6 +326,12 @@ test("what SQL Server notes about changes isn't compared, and masks are recognis
     const session = { rows: () => Promise.resolve([["mail"]]) } as Partial<BackendSession> as BackendSession;
     const [source] = await describeRows(session, "mssql", [masked], [masked], call.signal);
     expect(source).toMatchObject({ columns: [{ isMasked: false }, { name: "mail", isMasked: true }] });
+});
+
+test("SQL Server gets the WITH of a compared query before everything else", () => {
+    expect(describingQuery("mssql", ";with a as (select 1 as x) select x from a order by x; -- all")).toBe(
+        ";with a as (select 1 as x) SELECT * FROM (select x from a order by x\nOFFSET 0 ROWS) AS compared WHERE 1 = 0",
+    );
 });
 
 test("bytes in a text column stay bytes", async () => {

@@ -65,15 +65,25 @@ function limitOf(engine: EngineId, query: string): string {
     return words.includes("ORDER") && !words.some((word) => /^(?:TOP|OFFSET|FOR)$/.test(word)) ? "OFFSET 0 ROWS" : "";
 }
 
-/** A user's query as a subquery. The line break keeps a comment at the end from hiding the bracket. */
-const asSource = (engine: EngineId, query: string): string =>
-    `(${query.replace(/[\s;]+$/, "")}\n${limitOf(engine, query)}) ${engine === "oracle" ? "" : "AS "}compared`;
+/**
+ * Selects from a user's query, without semicolons at its end. The line break keeps a comment there from hiding the bracket. SQL Server refuses
+ * WITH inside the brackets, so it comes first.
+ */
+function selectFrom(engine: EngineId, query: string, what: string): string {
+    const words = wordsIn(query, engine);
+    const last = words.findLastIndex(({ key }) => key !== ";");
+    const hasWith = engine === "mssql" && words.find(({ key }) => key !== ";")?.key === "WITH";
+    const start = (hasWith && words.find(({ key, depth }) => key === "SELECT" && depth === 0)?.start) || 0;
+    const own = query.slice(start, words[last + 1]?.start).trimEnd();
+    const source = `(${own}\n${limitOf(engine, own)}) ${engine === "oracle" ? "" : "AS "}compared`;
+    return `${query.slice(0, start)}SELECT ${what} FROM ${source}`;
+}
 
 export const wholeQuery = (engine: EngineId, rows: RowSet): string =>
     "query" in rows ? rows.query : `SELECT * FROM ${pathInSql(engine, rows.schema, rows.name)}`;
 
 /** Returns no rows, only the columns. */
-export const describingQuery = (engine: EngineId, query: string): string => `SELECT * FROM ${asSource(engine, query)} WHERE 1 = 0`;
+export const describingQuery = (engine: EngineId, query: string): string => `${selectFrom(engine, query, "*")} WHERE 1 = 0`;
 
 interface RowsQuery {
     text: string;
@@ -102,7 +112,10 @@ export function rowsQuery(
             return exact[at] ? `${exact[at].asked(name)} AS ${name}` : name;
         })
         .join(", ");
-    const from = "query" in rows ? asSource(engine, rows.query) : only + pathInSql(engine, rows.schema, rows.name);
+    const selected =
+        "query" in rows
+            ? selectFrom(engine, rows.query, names)
+            : `SELECT ${names} FROM ${only}${pathInSql(engine, rows.schema, rows.name)}`;
     const ordering = orderingBy(engine, key);
-    return { text: `SELECT ${names} FROM ${from}${ordering ?? ""}`, isSorted: ordering !== undefined };
+    return { text: `${selected}${ordering ?? ""}`, isSorted: ordering !== undefined };
 }
