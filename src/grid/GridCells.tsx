@@ -92,8 +92,6 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
         model.finishEditing = () => editor.finish();
         listenToKeys(shown, model, editor, actions);
         listenToPointer(shown, model, editor, actions);
-        // The browser would copy a text that is still selected elsewhere instead of the cells.
-        root.addEventListener("focus", () => getSelection()!.removeAllRanges());
         const gone = new AbortController();
         listenToComposing(shown, model, editor, gone.signal);
         const isInField = ({ target }: Event): boolean => (target as Element).matches("input, textarea");

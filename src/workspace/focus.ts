@@ -1,4 +1,5 @@
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { keysOf } from "./keys.ts";
 
 const focusable = ':is(textarea, input, select, button, a[href], [tabindex="0"], .native-edit-context):not(:disabled)';
 
@@ -221,7 +222,38 @@ function undoHere(event: InputEvent): void {
     }
 }
 
+/**
+ * Ctrl+C is meant for the place with the focus, but the browser would copy a text that is still selected elsewhere. Fields have their own
+ * selection. A menu may be about the selected text, and a dialog returns the focus.
+ */
+function releaseSelection({ target }: FocusEvent): void {
+    const selection = getSelection()!;
+    const holder = target as Element;
+    if (!selection.containsNode(holder, true) && !holder.closest(`${typedInto}, [role="dialog"], [role="alertdialog"], [role="menu"]`)) {
+        selection.removeAllRanges();
+    }
+}
+
+/** Ctrl+A selects the text that was clicked, such as a message or a statement. The browser would select all texts in the window. */
+function selectClickedText(event: KeyboardEvent): void {
+    if (keysOf(event) !== "Ctrl+A" || event.defaultPrevented || (event.target as Element).matches(typedInto)) {
+        return;
+    }
+    event.preventDefault();
+    const selection = getSelection()!;
+    const isText = (element?: Element | null): element is Element => !!element && getComputedStyle(element).userSelect === "text";
+    let text = selection.anchorNode?.parentElement;
+    if (isText(text)) {
+        while (isText(text.parentElement)) {
+            text = text.parentElement;
+        }
+        selection.selectAllChildren(text);
+    }
+}
+
 export function keepKeysInContent(): void {
+    addEventListener("focusin", releaseSelection);
+    addEventListener("keydown", selectClickedText);
     addEventListener("beforeinput", undoHere);
     addEventListener("mousedown", returnKeys);
     addEventListener("focusout", replaceLostHolder);

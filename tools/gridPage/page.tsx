@@ -8,6 +8,7 @@ import { followPalette } from "../../src/theme/applyPalette.ts";
 import { OpenMenuHost } from "../../src/pieces/menus.tsx";
 import { startTooltips } from "../../src/pieces/tooltips.ts";
 import { initDarkMode } from "../../src/utils/darkMode.ts";
+import { keepKeysInContent } from "../../src/workspace/focus.ts";
 import { generatedRows } from "./generatedRows.ts";
 import { countFrames, jump } from "./measuring.ts";
 import "../../src/style.css";
@@ -15,6 +16,7 @@ import "../../src/style.css";
 initDarkMode();
 followPalette();
 startTooltips();
+keepKeysInContent();
 document.body.style.margin = "0";
 
 const asked = new URLSearchParams(location.search);
