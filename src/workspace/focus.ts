@@ -234,6 +234,8 @@ function releaseSelection({ target }: FocusEvent): void {
     }
 }
 
+const isSelectable = (element?: Element | null): element is Element => !!element && getComputedStyle(element).userSelect === "text";
+
 /** Ctrl+A selects the text that was clicked, such as a message or a statement. The browser would select all texts in the window. */
 function selectClickedText(event: KeyboardEvent): void {
     if (keysOf(event) !== "Ctrl+A" || event.defaultPrevented || (event.target as Element).matches(typedInto)) {
@@ -241,10 +243,9 @@ function selectClickedText(event: KeyboardEvent): void {
     }
     event.preventDefault();
     const selection = getSelection()!;
-    const isText = (element?: Element | null): element is Element => !!element && getComputedStyle(element).userSelect === "text";
     let text = selection.anchorNode?.parentElement;
-    if (isText(text)) {
-        while (isText(text.parentElement)) {
+    if (isSelectable(text)) {
+        while (isSelectable(text.parentElement)) {
             text = text.parentElement;
         }
         selection.selectAllChildren(text);
