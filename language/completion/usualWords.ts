@@ -150,6 +150,10 @@ export function routineWordsBehind(statement: readonly Word[]): string[] {
     if ((first === "FOR" && last === "IN") || (first === "RETURN" && last === "QUERY")) {
         return listed("SELECT EXECUTE REVERSE");
     }
+    if (statement.length > 1 && /^(?:END|RAISE|RETURN)$/.test(first)) {
+        // These only precede a value from there on: `RETURN a + `.
+        return [];
+    }
     // The condition must be complete.
     const { kind, key } = statement.at(-1)!;
     const isOpen = /^(?:ELSIF|FOR|FOREACH|IF|WHILE)$/.test(first) && (statement.length === 1 || (kind === "sign" && !/[)\]]/.test(key)));
