@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Target } from "./connections/savedConnection.ts";
 import { askSession } from "./metaInfo/askSession.ts";
 import type { EngineSession, OpenSession } from "./sessions/engineSession.ts";
@@ -12,6 +13,8 @@ const pgsqlSettings = (isLocal: boolean): string => `
         ('bytea_output', 'hex'), ('lc_monetary', 'C'), ('statement_timeout', '0'), ('transaction_timeout', '0'),
         ('idle_in_transaction_session_timeout', '0'), ('idle_session_timeout', '0')) s (name, value)
         join pg_settings p on lower(p.name) = s.name`;
+/** How long resetting a session may take (ms). */
+const resetLimit = 2000;
 /** Some servers that speak this protocol don't have these variables. */
 const mysqlPatience = "set session wait_timeout = 86400 /*M!100101 , max_statement_time = 0 */ /*!50708 , max_execution_time = 0 */";
 
@@ -29,8 +32,9 @@ export const openExactSession: OpenSession = async ({ connection, ...target }, o
             await ask({ text: pgsqlSettings(false) });
             const close = session.close.bind(session);
             session.close = async () => {
-                // A connection pooler may give the session to others, who would have its search path and no time limits.
-                await ask({ text: "reset all" }).catch(() => {});
+                // A connection pooler may give the session to others, who would have its search path and no time limits. If a query is still
+                // running, closing ends it.
+                await Promise.race([ask({ text: "reset all" }), wait(resetLimit)]).catch(() => {});
                 await close();
             };
         }
