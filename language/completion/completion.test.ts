@@ -176,6 +176,8 @@ test.each<[EngineId, string, string]>([
     ["pgsql", "GRANT SELECT, u‸", "UPDATE"],
     ["pgsql", "DO $$ DECLARE a t%r‸", "ROWTYPE"],
     ["pgsql", "DO $$ BEGIN RETURN QUERY s‸", "SELECT"],
+    ["pgsql", "DO $$ DECLARE c refcursor; BEGIN OPEN c FOR s‸", "SELECT"],
+    ["pgsql", "DO $$ DECLARE c refcursor; BEGIN FETCH c i‸", "INTO"],
     ["pgsql", "SELECT a FROM t WHERE b = a‸", "ANY"],
     ["mssql", "SELECT DATEDIFF(d‸", "DAY"],
     ["mssql", "SELECT a FROM items i WHERE EXISTS (SELECT 1 FROM sales sa JOIN shops sh ON s‸", "sa sh"],

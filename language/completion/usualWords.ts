@@ -86,7 +86,7 @@ export function usualBehind(engine: EngineId, before: readonly Word[], isTrigger
         .slice(-3)
         .map(({ key }) => key)
         .toReversed();
-    if (last === "(" && /^(?:ALL|ANY|APPLY|EXISTS|FROM|IN|JOIN|LATERAL|SOME)$/.test(second)) {
+    if ((last === "(" && /^(?:ALL|ANY|APPLY|EXISTS|FROM|IN|JOIN|LATERAL|SOME)$/.test(second)) || (last === "FOR" && third === "OPEN")) {
         return ["SELECT"];
     }
     if (engine === "oracle" && last === ":") {
@@ -133,6 +133,8 @@ const goesOn: Record<string, string> = {
     EXIT: "WHEN",
     CONTINUE: "WHEN",
     GET: "DIAGNOSTICS STACKED",
+    OPEN: "FOR",
+    FETCH: "INTO",
 };
 
 const exceptions = listed("OTHERS UNIQUE_VIOLATION NO_DATA_FOUND FOREIGN_KEY_VIOLATION UNDEFINED_TABLE RAISE_EXCEPTION DIVISION_BY_ZERO");
@@ -157,5 +159,5 @@ export function routineWordsBehind(statement: readonly Word[]): string[] {
     // The condition must be complete.
     const { kind, key } = statement.at(-1)!;
     const isOpen = /^(?:ELSIF|FOR|FOREACH|IF|WHILE)$/.test(first) && (statement.length === 1 || (kind === "sign" && !/[)\]]/.test(key)));
-    return isOpen ? [] : listed(goesOn[first]);
+    return isOpen ? [] : listed(goesOn[first]).filter((word) => statement.every((other) => other.key !== word));
 }
