@@ -16,6 +16,8 @@ export interface MssqlNotice {
 
 /** A changed database or language, and after each error, that its statement has been terminated. */
 const unasked = new Set([5701, 5703, 3621]);
+/** A variable or table variable that the batch doesn't declare. */
+const undeclared = new Set([137, 1087]);
 /** Numbers from here on are defined by users. */
 const firstOwnNumber = 50_000;
 
@@ -52,5 +54,12 @@ export function mssqlMessage(notice: MssqlNotice, text: string, startOf: ReturnT
         return { severity: "error", text: message, ...code, detail: `In ${procName}, line ${lineNumber}` };
     }
     const place = placeIn(text, startOf, lineNumber, message);
-    return { severity: "error", text: message, ...code, ...(place && { place }) };
+    const detail = "Variables only last for one batch. Select their DECLARE as well, so that both run together.";
+    return {
+        severity: "error",
+        text: message,
+        ...code,
+        ...(place && { place }),
+        ...(procName === "" && undeclared.has(number) && { detail }),
+    };
 }
