@@ -138,13 +138,19 @@ export class FileLook implements RowTaker {
     }
 
     /**
-     * Whether shorter lines only leave out empty values at their end. If they were parts of lines with a line break, some would begin with a
-     * text, so this is only clear if the first column has none. A few may have been cut off, for example by a power failure.
+     * Whether shorter lines only leave out empty values at their end. They could also be the two parts of lines with a line break. Then some
+     * begin with a text, and for each part with 2 of 5 values, there is another one with 4. A few lines may have been cut off, for example
+     * by a power failure.
      */
     get endsEarly(): boolean {
-        const areUsual = this.shortLines > 1 && this.shortLines * leastShort >= this.rows;
+        const { widths, shortLines } = this;
+        const areUsual = shortLines > 1 && shortLines * leastShort >= this.rows;
         const areTexts = this.facts.map(({ isText }) => isText);
-        return areUsual && areTexts[0] === false && this.shortFacts.every((short, column) => areTexts[column] || !short.hasTexts);
+        const unpaired = [...widths]
+            .filter(([count]) => count > 1 && count < this.width!)
+            .reduce((sum, [count, times]) => sum + Math.max(0, times - (widths.get(this.width! + 1 - count) ?? 0)), 0);
+        const areWhole = areTexts[0] === false || unpaired * 2 > shortLines;
+        return areUsual && areWhole && this.shortFacts.every((short, column) => areTexts[column] || !short.hasTexts);
     }
 
     /** `names` are the column names if they don't come from a row. `delimiter` is that of a text file, or "" with one value per line. */

@@ -277,12 +277,19 @@ test("a file that gained a column is read with the width of most of its rows, ev
 test.each([
     ["a few lines without a last value", "id;name;note\n1;Mia\n2;Tom;x\n3;Zoë\n", true],
     ["most lines without one", "name;town;note\nMia;Rome\nTom;Oslo\nAnn;Lima\nLea;Kiel\nZoë;Bern;x\n", true],
+    ["texts without a last value", "name;town;zip;note\nMia;Rome;A1\nTom;Oslo;B2;x\nZoë;Bern;C3\n", true],
+    [
+        "parts of texts with a line break",
+        "name;town;note;zip\nMia;Rome;two\nlines;A1\nTom;Oslo;x;B2\nZoë;Bern;two\nlines;C3\nAnn;Lima;y;D4",
+        undefined,
+    ],
     ["parts of lines with a line break", "id;note;kg\n1;two\nlines;5\n2;a;6\n3;two\nlines;7\n4;b;8\n", undefined],
     ["a last line that was cut off", "id;name;kg\n1;Mia;5\n2;Tom;6\n3;Zo", undefined],
 ])("shorter lines are rows if they only leave out empty values: %s", async (_, text, endsEarly) => {
     const { form, shown, hasNames } = await look(text);
     expect([hasNames, (form as { endsEarly?: boolean }).endsEarly]).toEqual([true, endsEarly]);
-    expect(shown[0]!.values.length).toBe(text.includes("lines") ? 2 : 3);
+    const [names, first] = text.split("\n");
+    expect(shown[0]!.values).toHaveLength((endsEarly ? names : first)!.split(";").length);
 });
 
 test("a quote after a backslash is noticed wherever it is in the file", async () => {
