@@ -101,10 +101,10 @@ const sizes = catalogQuery(
     FROM (SELECT SUM(CAST(f.size AS bigint)) * 8192 AS bytes FROM sys.database_files AS f) AS w LEFT JOIN (
     SELECT TOP (500) s.name AS schema_name, t.name AS table_name, SUM(a.total_pages) * CAST(8192 AS bigint) AS bytes,
       SUM(CASE WHEN p.index_id > 1 THEN a.total_pages ELSE 0 END) * CAST(8192 AS bigint) AS index_bytes,
-      SUM(CASE WHEN p.index_id < 2 AND a.type = 1 THEN p.rows ELSE 0 END) AS row_count
+      (SELECT SUM(r.rows) FROM sys.partitions AS r WHERE r.object_id = t.object_id AND r.index_id < 2) AS row_count
     FROM sys.tables AS t JOIN sys.schemas AS s ON s.schema_id = t.schema_id JOIN sys.partitions AS p ON p.object_id = t.object_id
     JOIN sys.allocation_units AS a ON a.container_id = CASE WHEN a.type = 2 THEN p.partition_id ELSE p.hobt_id END
-    GROUP BY s.name, t.name ORDER BY 3 DESC) AS x ON 1 = 1 ORDER BY x.bytes DESC`,
+    GROUP BY s.name, t.name, t.object_id ORDER BY 3 DESC) AS x ON 1 = 1 ORDER BY x.bytes DESC`,
 );
 
 const hash = "CONVERT(varchar(20), query_hash, 1)";
