@@ -1,7 +1,7 @@
 import type { EngineId } from "../engines.ts";
 import { pastBlanksAndComments } from "./blanks.ts";
 import { lexisOf } from "./lexes.ts";
-import { commentEnd, isWordPart, quietEnd } from "./quietStretches.ts";
+import { commentEnd, isWordPart, quietEnd, withGaps } from "./quietStretches.ts";
 
 /** An engine whose routines contain semicolons. In SQL Server, a routine ends with its batch. */
 export type EngineWithBlocks = Exclude<EngineId, "mssql">;
@@ -219,8 +219,9 @@ class PlSqlBlocks extends WordBlocks {
 /** Source code in another language only ends at a slash, since its rules for strings are unknown. */
 const foreignSource: Blocks = { isOpen: true, pass: (_, at) => at + 1 };
 
-const isForeign =
-    /create(?:\s+(?:or\s+replace|and\s+(?:resolve|compile)|(?:no)?force|(?:non)?editionable|if\s+not\s+exists))*\s+(?:java|mle)\b/iy;
+const isForeign = withGaps(
+    String.raw`create(?: (?:or replace|and (?:resolve|compile)|(?:no)?force|(?:non)?editionable|if not exists))* (?:java|mle)\b`,
+);
 const isQuery = /with\b/iy;
 
 /** Returns the blocks for a statement that starts at a position and contains others. */

@@ -17,6 +17,12 @@ export interface Lexis {
 
 const backslash = 92;
 
+/** No two parts can match the same characters, so a text with many comments is read only once. */
+const gap = String.raw`(?:\s|--[^\n]*\n|/\*[^*]*(?:\*(?!/)[^*]*)*\*/)+`;
+
+/** Returns a sticky pattern in which each space stands for white space and comments. */
+export const withGaps = (pattern: string): RegExp => new RegExp(pattern.replaceAll(" ", gap), "iy");
+
 export const isWordPart = (code: number): boolean =>
     (code >= 97 && code <= 122) || (code >= 65 && code <= 90) || (code >= 48 && code <= 57) || code === 95 || code === 36 || code > 127;
 

@@ -47,9 +47,9 @@ test.each<[EngineId, string, string[]]>([
     ],
     [
         "oracle",
-        "create procedure p is begin null; end;\n-- next\ncreate type t as object (a number);\ngrant x to y;\nbegin set_x; end;\n.\nrun;\ncol a for a9\nset transaction read only;",
+        "create -- pay;\n/* it */ procedure p is begin null; end;\n-- next\ncreate type t as object (a number);\ngrant x to y;\nbegin set_x; end;\n.\nrun;\ncol a for a9\nset transaction read only;",
         [
-            "create procedure p is begin null; end;",
+            "create -- pay;\n/* it */ procedure p is begin null; end;",
             "create type t as object (a number);",
             "grant x to y",
             "begin set_x; end;",

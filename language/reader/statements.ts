@@ -6,7 +6,7 @@ import { commandFinders } from "./consoles.ts";
 import { rowsBehind, takesRows } from "./copyRows.ts";
 import { lexisOf } from "./lexes.ts";
 import type { Command, Piece } from "./pieces.ts";
-import { quietEnd } from "./quietStretches.ts";
+import { quietEnd, withGaps } from "./quietStretches.ts";
 import { stateBehind, type ConsoleState, type ReadNext, type ReadPiece } from "./readPiece.ts";
 
 /** An engine whose statements end with semicolons. */
@@ -21,11 +21,13 @@ const endingLines: Partial<Record<Engine, { starts: string; pattern: RegExp }>> 
 
 /** The start of statements that contain others, whose semicolons don't end them. */
 const holders: Record<Engine, RegExp> = {
-    oracle: /(?:begin|declare)\b|<<|create\s+(?:or\s+replace\s+)?(?:and\s+(?:resolve|compile)\s+)?(?:(?:no)?force\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|package|trigger|type|library|java|mle)\b|with\s+(?:function|procedure)\b/iy,
-    pgsql: /create\s+(?:or\s+replace\s+)?(?:function|procedure|rule)\b/iy,
+    oracle: withGaps(
+        String.raw`(?:begin|declare)\b|<<|create (?:or replace )?(?:and (?:resolve|compile) )?(?:(?:no)?force )?(?:(?:non)?editionable )?(?:function|procedure|package|trigger|type|library|java|mle)\b|with (?:function|procedure)\b`,
+    ),
+    pgsql: withGaps(String.raw`create (?:or replace )?(?:function|procedure|rule)\b`),
     // Dumps put parts of it in comments such as /*!50003 ... */. MariaDB also runs blocks, branches and loops outside of routines.
-    mysql: /(?:\/\*M?!\d*\s*)?create(?:\s|\*\/|\/\*M?!\d*|or\s+replace\b|aggregate\b|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s*`'])+(?=[\s*]))+(?:function|procedure|trigger|event)\b|(?:begin\s+not\s+atomic|case|for|if|loop|repeat|while)\b/iy,
-    sqlite: /create\s+(?:temp(?:orary)?\s+)?trigger\b/iy,
+    mysql: /(?:\/\*M?!\d*\s*)?create(?:\s|\/\*(?!M?!)[^*]*(?:\*(?!\/)[^*]*)*\*\/|(?:--|#)[^\n]*\n|\*\/|\/\*M?!\d*|or\s+replace\b|aggregate\b|definer\s*=\s*(?:`[^`]*`|'[^']*'|[^\s*`'])+(?=[\s*]))+(?:function|procedure|trigger|event)\b|(?:begin\s+not\s+atomic|case|for|if|loop|repeat|while)\b/iy,
+    sqlite: withGaps(String.raw`create (?:temp(?:orary)? )?trigger\b`),
 };
 
 const matchEnd = (pattern: RegExp, text: string, at: number): number | undefined => {
