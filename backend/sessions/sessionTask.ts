@@ -7,6 +7,7 @@ import { changesData, changesStructure, firstWord } from "../query-engine-adapte
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import { Brake } from "./brake.ts";
+import { whyStopped } from "./dependentBatches.ts";
 import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
 import { openMovableSession } from "./movableSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
@@ -172,6 +173,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         isCancelled = false;
         for (const [index, statement] of statements.entries()) {
             let succeeds = true;
+            const wasInTransaction = session!.transaction() !== "none";
             const isStructural = changesStructure(statement.text, engine);
             const keyword = statementKeyword(statement.text.slice(0, longestHead));
             const isCountAsked = asksCount.test(statements[index + 1]?.text.slice(0, longestHead) ?? "");
@@ -238,6 +240,15 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
             }
             hasFailed ||= !succeeds;
             if (isCancelled || (!succeeds && !statement.goesOn)) {
+                break;
+            }
+            const isLast = index === statements.length - 1;
+            const stopped =
+                !succeeds && !isLast && statement.goesOn === "if independent"
+                    ? whyStopped(statement.text, wasInTransaction, session!)
+                    : undefined;
+            if (stopped) {
+                void report({ is: "entry", entry: { statement: index, kind: "message", ...stopped } });
                 break;
             }
         }

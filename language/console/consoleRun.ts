@@ -53,8 +53,8 @@ export interface RunStep {
     rows?: string;
     /** The session continues in this database. The step then has no text. */
     database?: string;
-    /** Whether the run continues if this step fails. */
-    goesOn: boolean;
+    /** Whether the run continues if this step fails, or only if the following ones don't depend on it. */
+    goesOn: boolean | "if independent";
     message?: { severity: "info" | "warning" | "error"; text: string };
 }
 
@@ -143,7 +143,7 @@ class Walk {
     readonly #variables: Map<string, string>;
     readonly #asked: ReadonlyMap<string, string | undefined>;
     readonly #path: string | undefined;
-    #goesOn: boolean;
+    #goesOn: RunStep["goesOn"];
     /** The character that marks variables, if a called script has changed it. A SET DEFINE in the calling script resets this. */
     #variableMark: string | undefined;
     /** The character that makes a variable's mark plain text in SQL*Plus. */

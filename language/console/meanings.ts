@@ -106,4 +106,10 @@ export function meaningOf(engine: EngineId, { name, arguments: given }: Command)
 }
 
 /** Only SQL Server's own tool continues with the next batch after a failure. */
-export const goesOnByDefault: Record<EngineId, boolean> = { mssql: true, oracle: false, pgsql: false, mysql: false, sqlite: false };
+export const goesOnByDefault = {
+    mssql: "if independent",
+    oracle: false,
+    pgsql: false,
+    mysql: false,
+    sqlite: false,
+} as const satisfies Record<EngineId, boolean | "if independent">;

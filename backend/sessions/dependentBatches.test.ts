@@ -1,0 +1,60 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { planRun } from "../../language/console/consoleRun.ts";
+import { say, startScriptedSqlServer } from "../../tools/scriptedSqlServer.ts";
+import { openWatchedSessions } from "../../tools/sessionTest.ts";
+
+const error = (number: number, text: string): Buffer => say.message(number, 16, text);
+const failed = say.done({ last: true, failed: true });
+
+/** Runs a script on a server that refuses some of its batches, and returns what the server received. */
+async function received(script: string): Promise<{ batches: string[]; last: string }> {
+    const batches: string[] = [];
+    const server = await startScriptedSqlServer((batch) => {
+        batches.push(batch);
+        if (batch.startsWith("BEGIN TRAN")) {
+            return Buffer.concat([say.transactionBegins(1), say.done({ last: true })]);
+        }
+        if (batch.includes("'a'")) {
+            return Buffer.concat([error(245, "Conversion failed."), say.transactionEnds("rollback"), failed]);
+        }
+        return /missing|NULL/.test(batch) ? Buffer.concat([error(911, "Refused."), failed]) : say.done({ last: true });
+    });
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+    const sessions = openWatchedSessions(folder, { s: { engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" } });
+    await sessions.handlers.connect("tab", "s");
+    const steps = await planRun(
+        { text: script, engine: "mssql" },
+        { ask: async () => undefined, read: () => Promise.reject(new Error("No files.")), variables: new Map() },
+    );
+    const { entries } = await sessions.run("tab", ...steps!.map(({ text, goesOn }) => ({ text, goesOn })));
+    await sessions.end();
+    server.end();
+    rmSync(folder, { recursive: true });
+    const last = entries.at(-1)!;
+    return { batches, last: last.kind === "message" ? last.text : last.kind };
+}
+
+const moving = (values: string): string => `BEGIN TRAN
+GO
+CREATE TABLE dbo.Tmp_Orders (Id int NOT NULL)
+GO
+INSERT INTO dbo.Tmp_Orders SELECT ${values} FROM dbo.Orders
+GO
+DROP TABLE dbo.Orders
+GO
+COMMIT`;
+
+test.each([
+    ["its transaction is still open", moving("NULL"), /same transaction/],
+    ["the server has rolled its transaction back", moving("'a'"), /same transaction/],
+    ["it should have moved on to another database", "SET NOCOUNT ON USE [missing]\nGO\nDROP TABLE dbo.Orders", /another database/],
+    ["it has nothing to do with them", "DROP TABLE missing\nGO\nDROP TABLE dbo.Orders", undefined],
+    ["the script wants that", `:on error ignore\n${moving("NULL")}`, undefined],
+])("SQL Server's batches after a failed one only run if they don't depend on it: %s", async (_, script, why) => {
+    const { batches, last } = await received(script);
+    expect(batches.includes("DROP TABLE dbo.Orders")).toBe(why === undefined);
+    expect(last).toMatch(why ?? /done/);
+});
