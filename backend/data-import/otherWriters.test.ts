@@ -159,6 +159,7 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
     const port: OraclePort = {
         version: "19.21.0.0.0",
         number: "41",
+        codePage: "CP1252",
         async execute(text) {
             statements.push(text);
             const rows = text.includes("data_default")
@@ -193,12 +194,20 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
     const writer = await openWriter(target, new AbortController().signal, async () => session, makeOracleWriter(target, columns));
     const row = ["1", "Zoë", "2026-04-03", "2026-04-03 07:58:00", "2026-04-03 07:58:00+05:30", "true", "00ff", "2", "ä".repeat(3999)];
     const long = "ä".repeat(2001);
-    writer.add([row.with(1, long), row, row.with(0, "2"), row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30"), row]);
+    writer.add([
+        row.with(1, long),
+        row,
+        row.with(0, "2"),
+        row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30"),
+        row,
+        row.with(1, "Łódź"),
+    ]);
     expect(await writer.take()()).toEqual([
         { row: 0, column: "Odd name", value: long, why: "Too long for the column" },
         { row: 2, column: "Odd name", value: "Zoë", why: "Too long for the column" },
         { row: 3, why: "Breaks the check ID_POSITIVE" },
         { row: 4, column: "ID", value: "1", why: "A row with this ID already exists" },
+        { row: 5, column: "Odd name", value: "Łódź", why: "The database's character set doesn't have all its letters" },
     ]);
     expect(
         sent.map((values) => [values[0], values[4], values[5], Buffer.from(values[6] as Uint8Array).toString("hex"), values.length]),

@@ -6,9 +6,11 @@ import { checkServerIdentity, connect as connectTls } from "node:tls";
 import oracledb from "oracledb";
 import { BaseBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
 import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
+import driverSettings from "oracledb/lib/settings.js";
 import Protocol from "oracledb/lib/thin/protocol/protocol.js";
 import NetworkTransport from "oracledb/lib/thin/sqlnet/ntTcp.js";
 import { quotedText } from "../../language/sqlTexts.ts";
+import { oracleCodePage } from "../codePages.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { ConnectError, connectErrorIn } from "../network/connectError.ts";
 import { hostOf, openServer } from "../network/openServer.ts";
@@ -155,35 +157,36 @@ const floatScale = -127;
 
 type Described = oracledb.Metadata<unknown>;
 
-function columnOf({ name, dbTypeName = "", precision = 0, scale = 0, byteSize, isJson }: Described): ResultColumn {
+/** Texts in the database's own character set, which may lack some letters. For NCLOB, the server converts parameters to it first. */
+const ownTexts = new Set(["VARCHAR2", "CHAR", "CLOB", "NCLOB", "LONG"]);
+
+function columnOf({ name, dbTypeName = "", precision = 0, scale = 0, byteSize, isJson }: Described, codePage?: string): ResultColumn {
     let type = dbTypeName;
     if (dbTypeName === "NUMBER" && precision > 0 && scale === floatScale) {
         type = `FLOAT(${precision})`;
     } else if (dbTypeName === "NUMBER" && precision > 0) {
         type += scale === 0 ? `(${precision})` : `(${precision},${scale})`;
     } else if (sizedTypes.has(dbTypeName) && byteSize) {
-        type += `(${byteSize})`;
+        // National texts are declared in characters, which have two bytes.
+        type += `(${dbTypeName.startsWith("N") ? byteSize / 2 : byteSize})`;
     }
     const isSmall = dbTypeName === "NUMBER" && scale === 0 && precision > 0 && precision < 16;
     const kind = isSmall ? "integer" : (kinds[dbTypeName] ?? "text");
-    // JSON in a BLOB arrives as bytes.
-    return { name, type, kind: isJson && kind === "text" ? "json" : kind };
+    return {
+        name,
+        type,
+        // JSON in a BLOB arrives as bytes.
+        kind: isJson && kind === "text" ? "json" : kind,
+        ...(codePage !== undefined && ownTexts.has(dbTypeName) && { codePage }),
+    };
 }
 
-/** Fetches long texts and bytes as plain values, since LOB objects would cost a round trip each. */
-function fetchAs({ dbType }: Described): { type: oracledb.DbType } | undefined {
-    switch (dbType) {
-        case oracledb.DB_TYPE_NUMBER:
-        case oracledb.DB_TYPE_CLOB:
-        case oracledb.DB_TYPE_NCLOB:
-        case oracledb.DB_TYPE_VECTOR:
-            return { type: oracledb.DB_TYPE_VARCHAR };
-        case oracledb.DB_TYPE_BLOB:
-            return { type: oracledb.DB_TYPE_RAW };
-        default:
-            return undefined;
-    }
+// Long texts and bytes arrive as plain values, since LOB objects would cost a round trip each, and numbers with all their digits. The driver
+// ignores a query's own settings for cursors in its cells, so these are for all queries.
+for (const type of [oracledb.DB_TYPE_NUMBER, oracledb.DB_TYPE_CLOB, oracledb.DB_TYPE_NCLOB, oracledb.DB_TYPE_VECTOR]) {
+    driverSettings.fetchTypeMap.set(type, oracledb.DB_TYPE_VARCHAR);
 }
+driverSettings.fetchTypeMap.set(oracledb.DB_TYPE_BLOB, oracledb.DB_TYPE_RAW);
 
 /** Properties that the driver's types leave out. */
 interface OracleObject {
@@ -255,13 +258,13 @@ async function readInnerRows(rows: oracledb.ResultSet<unknown[]>): Promise<{ tex
     return { text: JSON.stringify(texts), hasMore: all.length > mostInnerRows || inner.innerLimit!() !== undefined };
 }
 
-function rowsOf(rows: oracledb.ResultSet<unknown[]>): OracleRows {
+function rowsOf(rows: oracledb.ResultSet<unknown[]>, codePage?: string): OracleRows {
     const described = rows.metaData as Described[];
     const cursors = described.flatMap(({ dbType }, at) => (dbType === oracledb.DB_TYPE_CURSOR ? [at] : []));
     let isCut = false;
     return {
         innerLimit: () => (isCut ? mostInnerRows : undefined),
-        columns: described.map(columnOf),
+        columns: described.map((column) => columnOf(column, codePage)),
         async next(count) {
             const given = await rows.getRows(count);
             for (const row of cursors.length > 0 ? given : []) {
@@ -369,12 +372,14 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
         () => false,
     );
     const { rows } = await connection.execute<string[]>(
-        "select sys_context('USERENV', 'SID'), sys_context('USERENV', 'CURRENT_SCHEMA') from dual",
+        "select sys_context('USERENV', 'SID'), sys_context('USERENV', 'CURRENT_SCHEMA'), sys_context('USERENV', 'LANGUAGE') from dual",
     );
-    const [number = "", initialSchema] = rows?.[0] ?? [];
+    const [number = "", initialSchema, language = ""] = rows?.[0] ?? [];
+    const codePage = oracleCodePage(language.replace(/^.*\./, ""));
     const port: OraclePort = {
         version: connection.oracleServerVersionString,
         number,
+        ...(codePage !== undefined && { codePage }),
         async execute(text, parameters = []): Promise<OracleAnswer> {
             // From a list, the driver takes the values in the order of the places in the text, whatever their numbers.
             const byNumber = Object.fromEntries(parameters.map((value, at) => [String(at + 1), value]));
@@ -382,11 +387,10 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
             const answer = await connection.execute<unknown[]>(sent, parameters.length > 0 ? byNumber : [], {
                 resultSet: true,
                 prefetchRows: firstRows,
-                fetchTypeHandler: fetchAs as never,
             });
             const implicit = (answer.implicitResults ?? []) as unknown as oracledb.ResultSet<unknown[]>[];
             return {
-                results: [answer.resultSet ?? [], implicit].flat().map(rowsOf),
+                results: [answer.resultSet ?? [], implicit].flat().map((rows) => rowsOf(rows, codePage)),
                 changed: answer.rowsAffected ?? 0,
                 isFaulty: answer.warning !== undefined,
             };

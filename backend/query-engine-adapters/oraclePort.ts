@@ -33,6 +33,8 @@ export interface OraclePort {
     version: string;
     /** The server's number for the session. */
     number: string;
+    /** The code page of texts in the database's own character set. Undefined if it has every letter. */
+    codePage?: string;
     execute(text: string, parameters?: (string | number | null)[]): Promise<OracleAnswer>;
     /** Executes a statement for each row of values, and returns the errors of those that fail. All other rows are processed. */
     executeMany(text: string, rows: readonly OracleValue[][]): Promise<{ row: number; failure: OracleFailure }[]>;

@@ -5,11 +5,13 @@ import { join } from "node:path";
 import { createServer as createTlsServer } from "node:tls";
 import { GrowableBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
 import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
+import ResultSetImpl from "oracledb/lib/impl/resultset.js";
 import Protocol from "oracledb/lib/thin/protocol/protocol.js";
 import oracledb from "oracledb";
 import { afterAll, expect, test, vi } from "vitest";
 import { certifiedName, hasOpenssl, makeCertificate } from "../../tools/certificate.ts";
 import { recordRun } from "../../tools/recordRun.ts";
+import { hasLetters } from "../codePages.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import { openSession } from "../sessions/openEngineSession.ts";
@@ -71,6 +73,17 @@ test("the driver reads each value exactly as the server has it", () => {
     expect(jsonText({ a: [1.5, null, "it's \"\n"], b: {} })).toBe('{"a":[1.5,null,"it\'s \\"\\n"],"b":{}}');
     expect(yearsText({ years: -2, months: -3 })).toBe("-02-03");
     expect(daysText({ days: 11, hours: 10, minutes: 9, seconds: 8, fseconds: 555_000_000 })).toBe("+11 10:09:08.555");
+});
+
+test("the driver also returns exact values from cursors in cells, for which it forgets the options of the query", () => {
+    const cursor = new ResultSetImpl();
+    const types = [oracledb.DB_TYPE_NUMBER, oracledb.DB_TYPE_CLOB, oracledb.DB_TYPE_BLOB];
+    cursor["_setup"](
+        { connection: {} },
+        types.map((dbType) => ({ name: "A", dbType })),
+    );
+    const { DB_TYPE_VARCHAR, DB_TYPE_LONG, DB_TYPE_LONG_RAW } = oracledb;
+    expect(cursor.metaData.map(({ fetchType }) => fetchType)).toEqual([DB_TYPE_VARCHAR, DB_TYPE_LONG, DB_TYPE_LONG_RAW]);
 });
 
 test("the driver only ends the session after an error that ended it on the server", () => {
@@ -420,6 +433,28 @@ test("a refused row has the code of its error, which the driver leaves out", asy
         const connection = { id: "o", name: "o", engine: "oracle", database: "shop" } as SavedConnection;
         const { port } = await connectOracle({ connection, secrets: {} });
         expect(await port.executeMany("insert into t values (:1)", [["1"]])).toMatchObject([{ row: 2, failure: { code: "ORA-00001" } }]);
+    } finally {
+        connecting.mockRestore();
+    }
+});
+
+test.each([
+    ["GERMAN_GERMANY.WE8MSWIN1252", "€ “é”", true],
+    ["GERMAN_GERMANY.WE8MSWIN1252", "ł", false],
+    ["GERMAN_GERMANY.WE8ISO8859P1", "é", true],
+    ["GERMAN_GERMANY.WE8ISO8859P1", "€", false],
+    ["GERMAN_GERMANY.WE8ISO8859P15", "€", true],
+    ["AMERICAN_AMERICA.US7ASCII", "é", false],
+    ["AMERICAN_AMERICA.AL32UTF8", "ł😀", true],
+])("columns of a database with %s can store %s: %s", async (language, text, canStore) => {
+    const metaData = [{ name: "A", dbType: oracledb.DB_TYPE_VARCHAR, dbTypeName: "VARCHAR2" }];
+    const driver = { execute: async () => ({ rows: [["41", "HR", language]], resultSet: { metaData } }) };
+    const connecting = vi.spyOn(oracledb, "getConnection").mockImplementation(() => Promise.resolve(driver) as never);
+    try {
+        const connection = { id: "o", name: "o", engine: "oracle", database: "shop" } as SavedConnection;
+        const { port } = await connectOracle({ connection, secrets: {} });
+        const { codePage } = (await port.execute("select a from t")).results[0]!.columns[0]!;
+        expect(codePage === undefined || hasLetters(codePage, text)).toBe(canStore);
     } finally {
         connecting.mockRestore();
     }

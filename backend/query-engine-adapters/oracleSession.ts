@@ -11,8 +11,11 @@ import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oracl
 /** The first rows arrive with the answer; after that, each request costs a round trip. */
 const firstRows = 200;
 const rowsAtOnce = 2000;
-/** The driver keeps all rows of a request in memory, and these types may contain files. The catalog has many short texts of type LONG. */
-const longType = /^(?:n?clob|blob|long raw|xmltype|json)\b/i;
+/**
+ * The driver keeps all rows of a request in memory, and these types may contain files. The catalog has many short texts of type LONG. Each
+ * cursor in a cell stays open until its row is read, and a session can usually have 300.
+ */
+const longType = /^(?:n?clob|blob|long raw|xmltype|json|cursor)\b/i;
 const firstLongRows = 10;
 /** In characters and bytes. */
 const contentAtOnce = 16_000_000;
@@ -31,7 +34,7 @@ function mayWriteOutput(text: string): boolean {
     return words ? words.some(({ kind }, at) => words[at + 1]?.key === "(" && kind !== "sign" && isOwn(at)) : !runsNoProgram.test(text);
 }
 
-export interface OracleSession extends EngineSession {
+export interface OracleSession extends EngineSession, Pick<OraclePort, "codePage"> {
     /** Runs a statement for each row of values, and returns the errors of those that fail. All other rows are inserted. */
     insertRows(text: string, rows: readonly OracleValue[][]): Promise<{ row: number; failure: OracleFailure }[]>;
 }
@@ -151,6 +154,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline, readsO
     return {
         server: `Oracle ${port.version}`,
         number: port.number,
+        codePage: port.codePage,
         async run(statement, sink) {
             isRunning = true;
             isCancelled = false;

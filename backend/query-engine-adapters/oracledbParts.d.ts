@@ -28,6 +28,23 @@ declare module "oracledb/lib/impl/datahandlers/oson.js" {
     }
 }
 
+declare module "oracledb/lib/impl/resultset.js" {
+    import type { DbType, Metadata } from "oracledb";
+    export default class ResultSetImpl {
+        metaData: (Metadata<unknown> & { fetchType: DbType })[];
+        _setup(options: object, metaData: Metadata<unknown>[]): void;
+    }
+}
+
+declare module "oracledb/lib/settings.js" {
+    import type { DbType } from "oracledb";
+    const settings: {
+        /** How the driver returns the values of each type. */
+        fetchTypeMap: Map<DbType, DbType>;
+    };
+    export default settings;
+}
+
 declare module "oracledb/lib/thin/protocol/protocol.js" {
     export default class Protocol {
         /** Throws the error that the server has returned. */

@@ -32,7 +32,7 @@ export interface ResultColumn {
      */
     type: string;
     kind: ValueKind;
-    /** SQL Server's code page for the column's texts, such as "CP1252". Undefined if the column can store every letter. */
+    /** The code page in which SQL Server or Oracle stores the column's texts, such as "CP1252". Undefined if it has every letter. */
     codePage?: string;
     /** Whether SQL Server numbers this column of a table itself. */
     isNumbered?: boolean;

@@ -135,6 +135,7 @@ test.each<[EngineId, type: string, kind: ValueKind, value: string, refused: RegE
     ["mssql", "datetime2(0)", "timestamp", "2027-01-02 10:30:31.25", undefined],
     ["mssql", "varchar(9)", "text", "Łódź", /can't store all letters/],
     ["mssql", "varchar(9)", "text", "“5 €” é", undefined],
+    ["oracle", "VARCHAR2(9)", "text", "Łódź", /A column of type NVARCHAR2 can/],
 ])("%s, %s (%s): %j is saved as it is, or refused", (engine, type, kind, value, refused) => {
     const columns = [column("id", "int", "integer"), column("own", type, kind, { codePage: "CP1252" })];
     const table = changedTable({ engine, place, shape: { columns, key: [0], references: [], referencedBy: [] } });

@@ -55,7 +55,7 @@ export function refuseLoss(engine: EngineId, { name, codePage, ...column }: Expl
     if (loses && (loses(isRounded ? value.replace(/\.\d+/, "") : withoutNoise(value)) || (isWhole && mayBeThousands(value)))) {
         throw new Error(
             canonical.kind === "text"
-                ? `${name} can't store all letters of ${quoted(value)}. A column of type nvarchar can.`
+                ? `${name} can't store all letters of ${quoted(value)}. A column of type ${engine === "oracle" ? "NVARCHAR2" : "nvarchar"} can.`
                 : `${name} can't store ${quoted(value)} unchanged, because its type is ${type}.`,
         );
     }

@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { oracleCodes } from "../../../language/sqlTexts.ts";
+import { hasLetters } from "../../codePages.ts";
 import { fromCanonical } from "../../cross-engine/engines/oracle/index.ts";
 import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { triggerNumbers } from "../../ddl/triggerNumbers.ts";
@@ -10,7 +11,7 @@ import { openSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
 import { isRowsFault, refusalOf } from "./oracleRefusals.ts";
 import { openWriter, type WriterParts, type WriterSession } from "./openWriter.ts";
-import { gatherRows, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
+import { gatherRows, type OpenRowWriter, type RefusedRow } from "./rowWriter.ts";
 
 /** Without a schema, the table is in the session's own. */
 const computedColumns = `
@@ -43,6 +44,10 @@ const longestText = 4000;
 /** With codes for all characters, a longer text might not fit into a parameter. */
 const mostCodes = 800;
 
+/** Whether the column's texts are sent as codes. The database's own character set may not have all characters of an NVARCHAR2. */
+const isNational = (type: ImportColumn["type"]): boolean =>
+    type.kind === "text" && type.unit === "utf16" && type.length !== undefined && type.length <= mostCodes;
+
 function bindingOf({ type }: ImportColumn): Binding {
     switch (type.kind) {
         case "boolean":
@@ -63,8 +68,7 @@ function bindingOf({ type }: ImportColumn): Binding {
                 value: withFraction,
             };
         case "text":
-            // The database's own character set may not have all characters of an NVARCHAR2.
-            return type.unit === "utf16" && type.length !== undefined && type.length <= mostCodes
+            return isNational(type)
                 ? { expression: (place) => `UNISTR(${place})`, value: oracleCodes }
                 : { expression: (place) => place, value: asItIs };
         default:
@@ -85,23 +89,27 @@ export const makeOracleWriter =
 
         const refersToItself = (await ask({ text: ownKeys, parameters: [target.schema, target.table] })).length > 0;
         let keys: Map<string, string> | undefined;
-        const tooLongIn = (row: Row): ImportColumn | undefined =>
-            columns.find(({ type }, at) => {
-                // A new table has a CLOB for long texts.
-                const isLimited = type.kind === "text" && type.length !== undefined && !(target.isNew && fromCanonical(type) === "CLOB");
-                const most = isLimited ? Math.max(longestText, type.length!) : Infinity;
-                const text = row[at] ?? "";
-                return text.length * 3 > most && Buffer.byteLength(text) > most;
-            });
+        const whyNot = (text: string, { type }: ImportColumn): string | undefined => {
+            // A new table has a CLOB for long texts.
+            const isLimited = type.kind === "text" && type.length !== undefined && !(target.isNew && fromCanonical(type) === "CLOB");
+            const most = isLimited ? Math.max(longestText, type.length!) : Infinity;
+            if (text.length * 3 > most && Buffer.byteLength(text) > most) {
+                return "Too long for the column";
+            }
+            // The server would store question marks.
+            return session.codePage === undefined || isNational(type) || hasLetters(session.codePage, text)
+                ? undefined
+                : "The database's character set doesn't have all its letters";
+        };
         const writing = gatherRows(columns, async (all) => {
-            const tooLong = all.flatMap((row, number): RefusedRow[] => {
-                const column = tooLongIn(row);
-                return column ? [{ row: number, column: column.name, why: "Too long for the column" }] : [];
+            const unfit = all.flatMap((row, number): RefusedRow[] => {
+                const column = columns.find((other, at) => whyNot(row[at] ?? "", other) !== undefined);
+                return column ? [{ row: number, column: column.name, why: whyNot(row[columns.indexOf(column)]!, column)! }] : [];
             });
-            const left = new Set(tooLong.map(({ row }) => row));
+            const left = new Set(unfit.map(({ row }) => row));
             const sent = [...all.entries()].filter(([number]) => !left.has(number));
             if (sent.length === 0) {
-                return tooLong;
+                return unfit;
             }
             const failures = await hear(() =>
                 session.insertRows(
@@ -123,7 +131,7 @@ export const makeOracleWriter =
                 keys = new Map(rows.map(([name, columns]) => [String(name), String(columns)]));
             }
             const refused = failures.map(({ row, failure }) => ({ ...refusalOf(failure, keys!), row: sent[row]![0] }));
-            return [...tooLong, ...refused].toSorted((one, other) => one.row - other.row);
+            return [...unfit, ...refused].toSorted((one, other) => one.row - other.row);
         });
         /** Otherwise the next row that takes its number from a sequence would collide with an imported one. */
         async function finish(): Promise<string[]> {
