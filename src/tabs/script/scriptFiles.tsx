@@ -273,7 +273,7 @@ export async function mayLeaveFile(id: string, file: ScriptFile): Promise<boolea
     const name = nameOfPath(file.path);
     const answer = await ask({
         title: `Save the changes to ${name}?`,
-        text: "The file has what you last saved. A closed tab can be reopened with its changes.",
+        text: `${file.isOutdated ? "Another program has changed or removed the file" : "The file has what you last saved"}. A closed tab can be reopened with its changes.`,
         stay: "Keep it open",
         choices: [
             { id: "leave", label: "Close without saving" },
