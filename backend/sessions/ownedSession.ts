@@ -310,7 +310,7 @@ export class OwnedSession {
         const run = this.running;
         this.connecting = undefined;
         this.running = undefined;
-        this.change({ phase: "lost", why: message, lostAt: Date.now(), ...(run && { run: undefined }) });
+        this.change({ phase: "lost", why: message, ...(run && { run: undefined }) });
         this.tell();
         run?.end();
     }

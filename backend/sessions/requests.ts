@@ -43,7 +43,7 @@ export interface SessionState {
     phase: "none" | "opening" | "idle" | "running" | "cancelling" | "lost";
     /** Why it is lost, or could not be opened. */
     why?: string;
-    /** When it was lost, in milliseconds since 1970. */
+    /** When it was lost, in milliseconds since 1970. Undefined after a crash of Pelquin, or if it could not be opened. */
     lostAt?: number;
     server?: string;
     /** The result of `termsOf` for the connection when the session was opened. */

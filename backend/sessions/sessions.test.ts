@@ -272,7 +272,8 @@ test("when the back end is killed, its sessions end, and the next start reports 
     await watched.end();
     const next = openWatchedSessions(folder, { shop: { file: join(folder, "shop.db") } });
     const { state } = await next.until("other", () => true);
-    expect(state).toMatchObject({ connection: "shop", phase: "lost", transaction: "none" });
+    // With its server, the next run asks before it opens another session.
+    expect(state).toMatchObject({ connection: "shop", server: expect.stringContaining("SQLite"), phase: "lost", transaction: "none" });
     expect(state.why).toMatch(/^Pelquin didn't shut down properly\. Its open transaction with 1 changed row is rolled back/);
     expect(readdirSync(join(folder, "results"))).toHaveLength(1);
     await next.end();

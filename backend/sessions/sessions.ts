@@ -154,9 +154,9 @@ export function createSessions({
         for (const note of await prepare().foundNotes) {
             for (const [owner, state] of Object.entries(JSON.parse(note) as Noted)) {
                 if (!sessions.has(owner)) {
-                    const { connection, database } = state;
+                    const { connection, database, server } = state;
                     const why = `Pelquin didn't shut down properly. ${whatIsLost(state)}`;
-                    sessionOf(owner, { connection, ...(database && { database }), phase: "lost", why, transaction: "none" });
+                    sessionOf(owner, { connection, server, ...(database && { database }), phase: "lost", why, transaction: "none" });
                 }
             }
         }

@@ -89,7 +89,7 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
 
 /** Shows an open transaction, which only the user can end, or what has happened to the session. */
 function Standing({ id }: { id: string }): ReactNode {
-    const { transaction, pendingRows, phase, why, lostAt, server } = useSession(id, (session) => session.state);
+    const { transaction, pendingRows, phase, why, lostAt } = useSession(id, (session) => session.state);
     if (phase === "opening") {
         return (
             <div className="transaction muted">
@@ -101,7 +101,7 @@ function Standing({ id }: { id: string }): ReactNode {
         return (
             <div className="transaction" role="alert">
                 <Icon name="lost" />
-                <span data-hint={why}>{server === undefined ? why : `Session lost at ${changeText(lostAt ?? Date.now())}`}</span>
+                <span data-hint={why}>{lostAt === undefined ? why : `Session lost at ${changeText(lostAt)}`}</span>
                 <CommandButton command="connectAgain" icon="refresh" kind="plain">
                     Connect again
                 </CommandButton>
