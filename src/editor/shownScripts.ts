@@ -76,17 +76,22 @@ export interface ScriptSelection {
     start: number;
     end: number;
     cursor: number;
+    /** Whether other parts are selected, too. */
+    isOneOfSeveral: boolean;
 }
 
 export function selectionOf(tabId: string): ScriptSelection | undefined {
     const editor = editors.get(tabId);
     const model = editor?.getModel();
-    const selection = editor?.getSelection();
+    const all = editor?.getSelections() ?? [];
+    const marked = all.filter((selection) => !selection.isEmpty());
+    const selection = marked[0] ?? all[0];
     return model && selection
         ? {
               start: model.getOffsetAt(selection.getStartPosition()),
               end: model.getOffsetAt(selection.getEndPosition()),
               cursor: model.getOffsetAt(selection.getPosition()),
+              isOneOfSeveral: marked.length > 1,
           }
         : undefined;
 }

@@ -175,6 +175,15 @@ test("the statement at the cursor runs alone, asks for its variables, and its ro
     expect(await readFile(done.slice("1 row in ".length), "utf8")).toBe("name\r\nCup\r\n");
 });
 
+test("nothing runs while several parts of the script are selected", async () => {
+    const { keyboard } = window.page;
+    await keyboard.insertText("select 1;\nselect 2;");
+    for (const key of ["Control+Home", "Control+D", "Control+D", "F5"]) {
+        await keyboard.press(key);
+    }
+    await window.page.getByText("several parts of the script are selected").waitFor();
+});
+
 test("a script runs on the connection that was just chosen, even while the previous session is still ending", async () => {
     const { page } = window;
     await page.keyboard.insertText("with recursive n(i) as (select 1 union all select i + 1 from n) select max(i) from n");

@@ -141,8 +141,12 @@ export async function stepsOf(
         tell("Nothing has run, because the script was still opening. Run it again.", { failed: true });
         return undefined;
     }
-    const selection = now.selection ?? (what === "script" ? { start: 0, end: 0, cursor: 0 } : undefined);
+    const selection = now.selection ?? (what === "script" ? { start: 0, end: 0, cursor: 0, isOneOfSeveral: false } : undefined);
     if (selection === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
+        return undefined;
+    }
+    if (selection.isOneOfSeveral) {
+        tell("Nothing has run, because several parts of the script are selected. Select only one.", { failed: true });
         return undefined;
     }
     const { text } = now;
