@@ -401,6 +401,13 @@ export class ColumnFacts {
         return fractions.includes("10") && fractions.some(({ length }) => length === 1) && !fractions.some((last) => /^0\d/.test(last));
     }
 
+    /** Whether its numbers could also be versions such as 2.1 and 2.12, lists such as 1,2 or coordinates such as 52.520008. */
+    get mayBeNoNumbers(): boolean {
+        const all = [...this.versions];
+        const areShort = all.some((text) => /\D\d$/.test(text)) && all.every((text) => /^[1-9]\d?\D\d\d?$/.test(text));
+        return areShort || (all.length > 0 && all.every((text) => /\D\d{5,}$/.test(text)));
+    }
+
     /** The most frequent word for NULL. */
     private get nullWord(): string | undefined {
         return [...this.words].toSorted(([, one], [, other]) => other - one)[0]?.[0];

@@ -18,7 +18,9 @@ export function decimalSigns(
     { decimalComma: chosen, thousands = {} }: RowsKnown,
 ): DecimalSigns {
     const numbers = columns.filter(({ hasNumbers }) => hasNumbers);
-    const fractions = new Set<string>(numbers.flatMap(({ decimalSign }) => decimalSign ?? []));
+    // With semicolons between the values, commas are surely decimal ones.
+    const sure = numbers.filter(({ mayBeNoNumbers, decimalSign }) => !mayBeNoNumbers || (delimiter === ";" && decimalSign === ","));
+    const fractions = new Set<string>(sure.flatMap(({ decimalSign }) => decimalSign ?? []));
     const groups = new Set(numbers.flatMap(({ groupings }) => groupings));
     // With commas between the values, "1,2" is a list unless most numbers have a decimal comma.
     const hasLists = delimiter === "," && numbers.reduce((sum, { comma, point }) => sum + comma.own - point.own, 0) <= 0;

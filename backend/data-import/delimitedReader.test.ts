@@ -59,7 +59,13 @@ const files: [what: string, text: string, rows: Found[], delimiter?: string][] =
     ],
     ["only quotes", '"""",""""""\n', [[1, '"', '""']]],
     ["quotes inside of a plain value", 'a "b" c,5"\n', [[1, 'a "b" c', '5"']]],
-    ["text behind the closing quote", '"a" ,"5" pipe,"x""y"z"\n', [[1, "a ", "5 pipe", 'x"yz"']]],
+    ["text behind the closing quote", '"a" ,"5" pipe,"x""y"z\n', [[1, "a ", "5 pipe", 'x"yz']]],
+    ["quotes that aren't doubled", '"a 5" pipe","x" y"\n', [[1, 'a 5" pipe', 'x" y']]],
+    [
+        "quotes that are never closed before others",
+        'x,"1\n"3",4\ny,"5\n6,"7"\n',
+        [{ broken: 1 }, [2, "3", "4"], { broken: 3 }, [4, "6", "7"]],
+    ],
     [
         "texts that Excel must not change, and real formulas",
         '="007","=""+49 30""","=""a """"b"""", c""",="say ""x""",="a"&"b",=1+2,"=""a""&""b"""\n',

@@ -1,3 +1,4 @@
+import type { FileForm } from "./importTypes.ts";
 import { FileRow, written, type RowReader, type RowTaker } from "./fileRow.ts";
 
 const lineFeed = 10;
@@ -10,6 +11,8 @@ const backslash = 92;
 /** If a quote isn't closed within this many UTF-16 units, only its own line is lost, not everything after it. */
 const longestQuoted = 1 << 24;
 
+type Layout = Partial<Pick<Extract<FileForm, { kind: "delimited" }>, "width" | "more" | "hasSlashes" | "endsEarly">>;
+
 /**
  * Finds the rows of a text that arrives in pieces, wherever it is cut. Lines end with "\n", "\r\n" or "\r". Empty lines count only in files
  * with one value per line. A quote has a meaning only at the start of a value, or after blanks there; within the value, two quotes stand
@@ -18,9 +21,7 @@ const longestQuoted = 1 << 24;
 export class DelimitedReader implements RowReader {
     private readonly delimiter: string;
     private readonly take: RowTaker;
-    private readonly width: number;
-    private readonly hasSlashes: boolean;
-    private readonly endsEarly: boolean;
+    private readonly layout: Layout;
     private readonly row = new FileRow();
     private rest = "";
     /** The rest can't contain a complete row until it has reached this length. */
@@ -29,16 +30,10 @@ export class DelimitedReader implements RowReader {
     /** Whether the last piece ended with "\r", so that "\n" at the start of the next one doesn't count as an empty line. */
     private isAfterReturn = false;
 
-    /**
-     * Some programs end each line with a delimiter. Empty values after the first `width` ones are therefore ignored. With `endsEarly`, they
-     * are added to shorter lines. A single value is more often a note.
-     */
-    constructor(delimiter: string, take: RowTaker, width = Infinity, hasSlashes = false, endsEarly = false) {
+    constructor(delimiter: string, take: RowTaker, layout: Layout = {}) {
         this.delimiter = delimiter;
         this.take = take;
-        this.width = width;
-        this.hasSlashes = hasSlashes;
-        this.endsEarly = endsEarly;
+        this.layout = layout;
     }
 
     write(piece: string): void {
@@ -56,6 +51,7 @@ export class DelimitedReader implements RowReader {
 
     private read(isLast: boolean): void {
         const { rest: text, delimiter, row } = this;
+        const { width = Infinity, more = 0, hasSlashes, endsEarly } = this.layout;
         const { length } = text;
         const first = delimiter.charCodeAt(0);
         const isLong = delimiter.length > 1;
@@ -80,11 +76,11 @@ export class DelimitedReader implements RowReader {
             let end = at;
             if (text.charCodeAt(at) === quote) {
                 from++;
-                const close = this.hasSlashes ? unslashedQuote(text, from) : closingQuote(text, from);
+                const close = hasSlashes ? unslashedQuote(text, from) : closingQuote(text, from);
                 if (close < 0 && !isLast && length - at <= longestQuoted) {
                     break;
                 }
-                if (close < 0 || close - at > longestQuoted) {
+                if (close < 0 || close - at > longestQuoted || this.isOpening(text, from, close)) {
                     const next = lineEnd(text, at);
                     if (next === length && !isLast) {
                         break;
@@ -100,7 +96,7 @@ export class DelimitedReader implements RowReader {
                     lines = 1;
                     continue;
                 }
-                how = text.indexOf('"', from) === close ? written.quoted : this.hasSlashes ? written.slashed : written.doubled;
+                how = text.indexOf('"', from) === close ? written.quoted : hasSlashes ? written.slashed : written.doubled;
                 lines += linesIn(text, from, close);
                 end = close + 1;
             }
@@ -133,11 +129,15 @@ export class DelimitedReader implements RowReader {
                 at = end + delimiter.length;
                 continue;
             }
-            while (count > this.width && row.how[count - 1] === written.nothing) {
-                count--;
+            // In any other line, the last value may be empty because a value before it contains the delimiter.
+            if (count > width && (count === width + more || this.line === 1)) {
+                count = Math.max(width, row.how.subarray(0, count).findLastIndex((each) => each !== written.nothing) + 1);
             }
-            while (this.endsEarly && count > 1 && count < this.width) {
-                row.set(count++, 0, 0, written.nothing);
+            // A single value is more often a note.
+            if (endsEarly && count > 1) {
+                while (count < width) {
+                    row.set(count++, 0, 0, written.nothing);
+                }
             }
             row.count = count;
             row.line = this.line;
@@ -148,6 +148,22 @@ export class DelimitedReader implements RowReader {
             lines = 1;
         }
         this.rest = isLast ? "" : text.slice(rowStart);
+    }
+
+    /**
+     * Whether the quote at `at` opens another value. Then the value that begins at `from` was never closed, for example because its line was
+     * cut off.
+     */
+    private isOpening(text: string, from: number, at: number): boolean {
+        const { delimiter } = this;
+        const next = at + 1;
+        return (
+            !text.startsWith(delimiter, next)
+            && next + delimiter.length <= text.length
+            && !/\s/.test(text[next]!)
+            && at > from
+            && (/[\r\n]/.test(text[at - 1]!) || (at >= from + delimiter.length && text.endsWith(delimiter, at)))
+        );
     }
 
     private afterLineEnd(text: string, at: number): number {

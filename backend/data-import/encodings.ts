@@ -1,5 +1,5 @@
 import { createReadStream } from "node:fs";
-import { isUtf8 } from "node:buffer";
+import { isAscii, isUtf8 } from "node:buffer";
 import type { Encoding } from "./encodingNames.ts";
 
 /** Returns the encoding that the byte order mark names, if there is one. */
@@ -67,8 +67,8 @@ function wordAround(bytes: Uint8Array): Uint8Array {
 const foreign: [Encoding, RegExp][] = [
     // Two characters in a row, which would be quotes, dashes and the like. A line may consist of dashes.
     ["shift_jis", /([\x81-\x9f])(?!\1)[\x40-\x7e\x80-\xfc][\x81-\x9f][\x40-\x7e\x80-\xfc]/],
-    // Letters such as "ł" within a word, which would be "³", "¹" or "¿".
-    ["windows-1250", /[a-z][\xb3\xb9\xbf][a-z]/i],
+    // Letters such as "ł" within a word, which would be "³", "¹" or "¿", the currency "zł", and "Ł" and "Ż", which would be "£" and "¯".
+    ["windows-1250", /[a-z][\xb3\xb9\xbf][a-z\xc0-\xff]|z\xb3|[a-z]\xa3[a-z]|\xa3[\xc0-\xff]|\xaf[a-z\xc0-\xff]/i],
 ];
 
 /** The last character may be incomplete. */
@@ -81,8 +81,20 @@ function isValid(bytes: Uint8Array, encoding: Encoding): boolean {
     }
 }
 
+/** Whether a text is UTF-8 but for a few characters, for example because a program has added lines in another encoding. */
+function isMostlyUtf8(bytes: Uint8Array): boolean {
+    const unusual =
+        Buffer.from(bytes)
+            .toString()
+            .match(/[^\0-\x7f]/gu) ?? [];
+    return unusual.filter((sign) => sign === "\uFFFD").length * 2 < unusual.length;
+}
+
 /** Guesses the encoding of a text that isn't valid UTF-8. */
 function localEncoding(bytes: Uint8Array): Encoding {
+    if (isMostlyUtf8(bytes)) {
+        return "utf-8";
+    }
     const text = Buffer.from(bytes).toString("latin1");
     return foreign.find(([encoding, pattern]) => pattern.test(text) && isValid(bytes, encoding))?.[0] ?? "windows-1252";
 }
@@ -91,6 +103,8 @@ function localEncoding(bytes: Uint8Array): Encoding {
 class EncodingSearch {
     private rest: Uint8Array = new Uint8Array();
     private isFirst = true;
+    /** Whether there were valid characters of UTF-8 that ASCII doesn't have. */
+    private hasUtf8 = false;
 
     /** Returns the encoding as soon as a piece has settled it. */
     add(piece: Uint8Array): FoundEncoding | undefined {
@@ -104,12 +118,19 @@ class EncodingSearch {
         const bytes = this.rest.length > 0 ? Buffer.concat([this.rest, piece]) : piece;
         const begun = begunAtEnd(bytes);
         this.rest = bytes.subarray(bytes.length - begun);
-        return isUtf8(bytes.subarray(0, bytes.length - begun)) ? undefined : { encoding: localEncoding(bytes), word: wordAround(bytes) };
+        const whole = bytes.subarray(0, bytes.length - begun);
+        if (isUtf8(whole)) {
+            this.hasUtf8 ||= !isAscii(whole);
+            return undefined;
+        }
+        return { encoding: this.hasUtf8 ? "utf-8" : localEncoding(bytes), word: wordAround(bytes) };
     }
 
     /** If all bytes were valid UTF-8, that is the encoding. */
     end(): FoundEncoding {
-        return this.rest.length > 0 ? { encoding: localEncoding(this.rest), word: wordAround(this.rest) } : { encoding: "utf-8" };
+        return this.rest.length > 0 && !this.hasUtf8
+            ? { encoding: localEncoding(this.rest), word: wordAround(this.rest) }
+            : { encoding: "utf-8" };
     }
 }
 

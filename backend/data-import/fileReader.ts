@@ -33,9 +33,9 @@ export function createTextReader(form: Exclude<FileForm, { kind: "xlsx" }>, take
     if (form.kind === "json") {
         return new JsonReader(form.names, form.within, take);
     }
-    const { delimiter, width, hasSlashes, from, isUnnamed, endsEarly } = form;
+    const { delimiter, width, from, isUnnamed } = form;
     const takeAll = isUnnamed ? addName(width, take) : take;
-    return new DelimitedReader(delimiter, from === undefined ? takeAll : takeFrom(from, takeAll), width, hasSlashes, endsEarly);
+    return new DelimitedReader(delimiter, from === undefined ? takeAll : takeFrom(from, takeAll), form);
 }
 
 /** Passes all rows of a file to `take`, piece by piece, and yields the share of the file read so far (0 to 1). */

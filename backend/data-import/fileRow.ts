@@ -83,14 +83,17 @@ export function withoutEscapes(text: string): string {
     }
 }
 
-/** Two quotes become one. Text after the closing quote is part of the value. */
+/**
+ * Two quotes become one. Text after the closing quote is part of the value. If it ends with another quote, a program has put quotes around
+ * the value without doubling those in it.
+ */
 function withoutQuotes(text: string): string {
     let close = text.indexOf('"');
     while (close >= 0 && text[close + 1] === '"') {
         close = text.indexOf('"', close + 2);
     }
-    const inside = close < 0 ? text : text.slice(0, close);
-    return inside.replaceAll('""', '"') + (close < 0 ? "" : text.slice(close + 1));
+    const end = close < 0 ? text.length : text.endsWith('"') ? text.length - 1 : close;
+    return text.slice(0, end).replaceAll('""', '"') + text.slice(end + 1);
 }
 
 /** A part of a file that can't be read as a row. */

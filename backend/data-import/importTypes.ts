@@ -37,6 +37,8 @@ export type FileForm =
           hasNames: boolean;
           /** The number of values per line. */
           width: number;
+          /** The number of empty values after them, since some programs end each line with a delimiter. */
+          more?: number;
           /** Whether a quote within a value is written as \", as some databases do, instead of being doubled. */
           hasSlashes?: boolean;
           /** The line with the names if there are titles or notes above it, which aren't part of the table. */

@@ -124,8 +124,10 @@ test.each<[what: string, text: string, decimalComma: boolean, openNumber?: strin
     ["amounts that have no groups", "code;price\n39.175;3828,01", true, "39.175"],
     ["amounts that have such groups", "sold;price\n1.250;3.828,01", true],
     ["coordinates next to decimal commas", "kg;price;place\n1,250;7,5;52.520008", true],
-    ["only codes with a point", "kg;code\n1,250;1.5", false, "1,250"],
-    ["lists next to prices", "sold\tprice\tshops\n1,250\t7.5\t1,2", true, "1,250"],
+    ["only codes with a point", "kg;code\n1,250;1.5", true, "1,250"],
+    ["lists next to prices", "sold\tprice\tshops\n1,250\t7.5\t1,2", false, "1,250"],
+    ["versions", "sold\tversion\n1,250\t2.4\n3,750\t2.12", false, "1,250"],
+    ["coordinates", "sold;place\n1.250;52.520008", true, "1.250"],
 ])("only the user knows how much 1.234 is, unless the file settles it: %s", async (_, text, decimalComma, openNumber) => {
     const seen = await look(text);
     expect([seen.decimalComma, seen.columns[0]!.openNumber]).toEqual([decimalComma, openNumber]);
@@ -176,7 +178,9 @@ test("the encoding is detected from all bytes, since the only unusual letter may
     expect((await look(Buffer.from("1,Z\xb3oty\n", "latin1"))).shown[0]!.values).toEqual(["1", "Złoty"]);
     expect((await look(Buffer.from("1,\x93\x8c\x8b\x9e\n", "latin1"))).shown[0]!.values).toEqual(["1", "東京"]);
     const marked = await look(Buffer.concat([Buffer.from("\uFEFFid,name\n1,Zoë\n"), Buffer.from("2,Zoë\n", "latin1")]));
-    expect([latin.isGarbled, marked.isGarbled]).toEqual([false, true]);
+    const joined = await look(Buffer.concat([Buffer.from("id,name\n1,Zoë\n2,Größe\n"), Buffer.from("3,Zoë\n", "latin1")]));
+    expect([latin.isGarbled, marked.isGarbled, joined.isGarbled]).toEqual([false, true, true]);
+    expect((await look(Buffer.from("1;5 z\xb3\n2;FA\xa3SZ\n", "latin1"))).shown[0]!.values).toEqual(["1", "5 zł"]);
     const utf16 = await look(Buffer.from("\uFEFFid\tname\r\n1\tZoë\r\n", "utf16le"));
     expect(utf16.form).toMatchObject({ encoding: "utf-16le", delimiter: "\t" });
     expect(written(utf16)).toEqual(["id integer(32)", "name text"]);
@@ -189,6 +193,7 @@ test("a line of column names is recognised by its texts", async () => {
     expect(await look("name,age\nBob,13", { hasNames: false })).toMatchObject({ hasNames: false, rows: 2 });
     expect(await look("name,name,age\nBob,Ann,13")).toMatchObject({ hasNames: true });
     expect(await look("Bob,Bob\nAnn,Tom")).toMatchObject({ hasNames: false });
+    expect(await look("sep=,\nname\nBob\nAnn\n")).toMatchObject({ hasNames: true, rows: 2 });
     const withTitle = await look("sep=;\nStock of May\n\nname;age\nBob;13\nAnn;14\nTom;15\n");
     expect(withTitle).toMatchObject({ rows: 3, form: { delimiter: ";", width: 2, from: 4 } });
     expect(written(withTitle)).toEqual(["name text", "age integer(32)"]);
@@ -214,6 +219,7 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
         ["day date", "text text", "price decimal(10,2)", "in text"],
         2,
     ],
+    ["a separator at the end of the first line", "a,b,\n1,x\n2,y\n", ["a integer(32)", "b text"], 2],
     ["a separator at the end of each line but the first", "a,b\n1,x,\n2,,\n", ["a integer(32)", "b text"], 2],
     ["an empty line after each line", "a,b\r\r\n1,x\r\r\n2,y\r\r\n", ["a integer(32)", "b text"], 2],
     ["dates as names", "shop;01.01.2026;01.02.2026\nA;12;14\n", ["shop text", "01.01.2026 integer(32)", "01.02.2026 integer(32)"], 1],

@@ -39,7 +39,11 @@ const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).fil
  * Returns the number of values per line, and how many lines have it. Some programs end each line with a delimiter, except the one with the
  * names. `first` is the number of values in the first line, and `alike` how many lines have as many.
  */
-function widthOf(text: string, delimiter: string, hasSlashes: boolean): { width: number; fitting: number; first: number; alike: number } {
+function widthOf(
+    text: string,
+    delimiter: string,
+    hasSlashes: boolean,
+): { width: number; more: number; fitting: number; first: number; alike: number } {
     const times = new Map<number, number>();
     /** The number of values up to the last one that isn't empty, for the lines with each number of values. */
     const filled = new Map<number, number>();
@@ -58,14 +62,16 @@ function widthOf(text: string, delimiter: string, hasSlashes: boolean): { width:
         },
         broken: () => {},
     };
-    const reader = new DelimitedReader(delimiter, take, Infinity, hasSlashes);
+    const reader = new DelimitedReader(delimiter, take, { hasSlashes });
     reader.write(text);
     reader.end();
-    const width = usualWidth(times);
-    const least = Math.max(1, filled.get(width) ?? 0);
+    const usual = usualWidth(times);
+    const least = Math.max(1, filled.get(usual) ?? 0);
+    const width = counts.find((count) => count >= least && count <= usual) ?? usual;
     return {
-        width: counts.find((count) => count >= least && count <= width) ?? width,
-        fitting: times.get(width) ?? 0,
+        width,
+        more: usual - width,
+        fitting: times.get(usual) ?? 0,
         first,
         alike: times.get(first) ?? 0,
     };
@@ -88,17 +94,18 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         const within = listWithin(text);
         return { kind: "json", encoding, names: [], ...(within !== undefined && { within }) };
     }
-    const delimiter = known.delimiter ?? guessDelimiter(text);
+    const delimiter = known.delimiter ?? /^sep=(.)[\r\n]/.exec(text)?.[1] ?? guessDelimiter(text);
     const plain = widthOf(text, delimiter, false);
     const slashed = hasSlashedQuotes(text, delimiter) ? widthOf(text, delimiter, true) : undefined;
     const hasSlashes = slashed !== undefined && slashed.fitting >= plain.fitting;
-    const { width, first, alike } = hasSlashes ? slashed : plain;
+    const { width, more, first, alike } = hasSlashes ? slashed : plain;
     const form = {
         kind: "delimited",
         encoding,
         delimiter,
         width,
         hasNames: true,
+        ...(more > 0 && { more }),
         ...(hasSlashes && { hasSlashes }),
         ...(known.keepsEmpty && { keepsEmpty: true }),
     } as const;
@@ -342,7 +349,11 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
         if (betterWidth !== undefined) {
             // A file that gains a column doesn't get another name.
             const gained = betterWidth === final.width + 1 && best.rows.result(known).hasNames;
-            await readAgain({ width: betterWidth, ...(gained ? { isUnnamed: true } : { from: undefined, notes: undefined }) });
+            await readAgain({
+                width: betterWidth,
+                more: undefined,
+                ...(gained ? { isUnnamed: true } : { from: undefined, notes: undefined }),
+            });
             if (best.rows.endsEarly) {
                 await readAgain({ endsEarly: true });
             }

@@ -182,7 +182,7 @@ test("rows come with their lines, and rows that don't fit with the reason", asyn
         { name: "note", from: 2, type: { kind: "text" }, empty: "as written" },
         { name: "shelf", from: 0, type: { kind: "text" }, empty: "text" },
     ];
-    const text = 'shelf,count,note\nA," 1 ",\n,,\n,-,""\nB,many,"two\nlines"\nC,2\nD,3,"x\n';
+    const text = 'shelf,count,note\nA," 1 ",\n,,\n,-,""\nB,many,"two\nlines"\nC,2\nlines\nE,1,x,\nD,3,"x\n';
     expect(await rowsOf(text, columns, 3)).toEqual({
         lines: [2, 4],
         rows: [
@@ -192,7 +192,14 @@ test("rows come with their lines, and rows that don't fit with the reason", asyn
         leftOut: [
             { line: 5, column: "count", value: "many", why: "Not a number" },
             { line: 7, value: "2 values", why: "The other lines have 3" },
-            { line: 8, value: 'D,3,"x', why: "The quote at the start of a value is never closed" },
+            {
+                line: 8,
+                value: "1 value",
+                why: "The other lines have 3. If its text belongs to the row above or below, that row is incomplete",
+            },
+            // "1,x" may be a single value.
+            { line: 9, value: "4 values", why: "The other lines have 3" },
+            { line: 10, value: 'D,3,"x', why: "The quote at the start of a value is never closed" },
         ],
     });
 });

@@ -57,7 +57,9 @@ class RowMaker {
             return;
         }
         if (width !== undefined && count !== width) {
-            block.leftOut.push({ line, value: count === 1 ? "1 value" : `${count} values`, why: `The other lines have ${width}` });
+            // Without quotes, a line break in the first or the last column leaves a row that looks complete.
+            const hint = count === 1 ? ". If its text belongs to the row above or below, that row is incomplete" : "";
+            block.leftOut.push({ line, value: count === 1 ? "1 value" : `${count} values`, why: `The other lines have ${width}${hint}` });
             return;
         }
         const values: (string | null)[] = [];
