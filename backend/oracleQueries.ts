@@ -146,6 +146,10 @@ export const oracleProgramSql =
 /** The parameters are the trigger's schema and name. */
 export const oracleTriggerStatusSql = "select g.status from all_triggers g where g.owner = :1 and g.trigger_name = :2";
 
+/** The triggers of a view, which are dropped when it is replaced. The parameters are the view's schema and name. */
+export const oracleViewTriggersSql =
+    "select g.owner, g.trigger_name from all_triggers g where g.table_owner = :1 and g.table_name = :2 order by g.owner, g.trigger_name";
+
 /** The column names and the query of a view. The parameters are its schema and name. */
 export const oracleViewSql = {
     columns: "select c.column_name from all_tab_cols c where c.owner = :1 and c.table_name = :2 order by c.internal_column_id",

@@ -1,7 +1,7 @@
 import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
-import { oracleProgramSql, oracleQueries, oracleTriggerStatusSql, oracleViewSql } from "../oracleQueries.ts";
+import { oracleProgramSql, oracleQueries, oracleTriggerStatusSql, oracleViewSql, oracleViewTriggersSql } from "../oracleQueries.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
@@ -348,15 +348,16 @@ export async function readOracleText(
         const parameters = [schema, name];
         const [[query] = []] = await ask({ text: oracleViewSql.text, parameters });
         const columns = query ? await ask({ text: oracleViewSql.columns, parameters }) : [];
-        return query
-            ? viewText(
-                  kind,
-                  schema,
-                  name,
-                  columns.map(([column]) => String(column)),
-                  String(query),
-              ).replace("CREATE", "CREATE OR REPLACE")
-            : undefined;
+        if (!query) {
+            return undefined;
+        }
+        const names = columns.map(([column]) => String(column));
+        const texts = [viewText(kind, schema, name, names, String(query)).replace("CREATE", "CREATE OR REPLACE")];
+        for (const [owner, trigger] of await ask({ text: oracleViewTriggersSql, parameters })) {
+            const text = await readOracleText(ask, { kind: "trigger", schema: String(owner), name: String(trigger), signature: "" });
+            texts.push(text ?? `-- The trigger ${String(trigger)} will be dropped, and your login can't read its text.`);
+        }
+        return texts.join("\n/\n");
     }
     if (!["function", "procedure", "package", "trigger", "type"].includes(kind)) {
         return undefined;

@@ -337,6 +337,20 @@ test("Oracle changes a type although other types use it", async () => {
     expect(other).not.toContain("as object");
 });
 
+test("a view that Oracle replaces gets its triggers back, except for those that are dropped", async () => {
+    const schemaOf = (query: string, ...triggers: string[]): DatabaseSchema => {
+        const view = { ...describe("view", "HR", "V"), columns: [], indexes: [], definition: `CREATE VIEW V AS ${query}` };
+        const own = triggers.map((name) => ({
+            ...describe("trigger", "HR", name, { signature: "V" }),
+            table: "V",
+            definition: `CREATE OR REPLACE trigger ${name} instead of insert on v begin null; end;`,
+        }));
+        return { engine: "oracle", version: "19", options: {}, objects: [view, ...own] };
+    };
+    const script = await planned("oracle", schemaOf("SELECT 1 A FROM DUAL", "KEPT", "OLD"), schemaOf("SELECT 2 A FROM DUAL", "KEPT"));
+    expect(script.match(/DROP TRIGGER [\w.]+|REPLACE \w+ \w+/g)).toEqual(["DROP TRIGGER HR.OLD", "REPLACE VIEW V", "REPLACE trigger KEPT"]);
+});
+
 /** The same objects in the schema of another login. */
 const exampleOf = (owner: string): Promise<DatabaseSchema> =>
     schemaReaders.oracle(async (statement) => {

@@ -113,7 +113,9 @@ export function changeScope(
     }
     const columnAfter = (table: Table, column: string): Column | undefined =>
         (altered.get(keyOf(table))?.to ?? table).columns.find(({ name }) => name === column);
-    const surroundings = { sameness, version: target.version, tables: staying, types };
+    const triggersOf = (view: SchemaObject): SchemaObject[] =>
+        target.objects.filter((object) => belongsTo(object, view) && !gone.has(keyOf(object)));
+    const surroundings = { sameness, version: target.version, tables: staying, types, triggersOf };
     for (const { key, from, to } of both.filter((pair) => !isTable(pair.from))) {
         changes.set(key, isSame(undescribed(from), undescribed(to)) ? { statements: [] } : words.change(from, to, surroundings));
     }

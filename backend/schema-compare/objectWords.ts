@@ -24,6 +24,8 @@ export interface Surroundings {
     /** The tables of the database that is changed. */
     tables: readonly Table[];
     types: readonly UserType[];
+    /** The triggers of a view that stay. */
+    triggersOf(view: SchemaObject): SchemaObject[];
 }
 
 /** How an engine changes all kinds of objects except tables. */

@@ -77,7 +77,7 @@ export const oracleObjectWords: ObjectWords = {
     // Oracle recompiles dependent objects when they are used.
     isInTheWay: () => false,
     drop: (object) => `DROP ${object.kind.toUpperCase()} ${pathInSql("oracle", object.schema, object.name)}`,
-    change(from, to, { tables }) {
+    change(from, to, { tables, triggersOf }) {
         if (to.kind === "sequence") {
             const words = `${sequenceWords(to, ["minvalue", "maxvalue"])} INCREMENT BY ${to.options["increment by"] ?? 1}`;
             const { cache } = to.options;
@@ -93,15 +93,20 @@ export const oracleObjectWords: ObjectWords = {
         // A specification isn't replaced because of its body, since everything that uses it would have to be compiled again.
         const isOnlyBody = (to.kind === "package" || to.kind === "type") && all.length > 1 && all[0] === replacements(from)[0];
         const changed = isOnlyBody ? all.slice(1) : all;
+        // They are dropped when the view is replaced.
+        const triggers = to.kind === "view" ? triggersOf(from) : [];
+        const lost = triggers.filter((trigger) => "definition" in trigger && trigger.definition === "").map(({ name }) => name);
         const owner =
             changed.some((sql) => typeHead.test(sql))
             && tables.find(({ columns }) => columns.some(({ type }) => type === `${from.schema}.${from.name}`));
         return {
             ...(owner && { fails: `Oracle can't change the type ${to.name} while columns of ${owner.name} have it.` }),
+            ...(lost.length > 0 && { loses: `Replacing the view drops ${lost.join(", ")}, and your login can't read the text.` }),
             statements: [
                 // Without FORCE, a type can't be changed while other types use it.
                 ...changed.map((sql) => sql.replace(typeHead, "$1 FORCE")),
                 ...(isOnAgain ? [`ALTER TRIGGER ${pathInSql("oracle", to.schema, to.name)} ENABLE`] : []),
+                ...triggers.flatMap(replacements),
             ],
         };
     },
