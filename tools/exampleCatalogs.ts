@@ -63,15 +63,17 @@ export const exampleOracleCatalog = answerCatalog(oracleQueries, {
     defaults: "EMPLOYEES | ID | HR.ISEQ$$_73401.nextval\nEMPLOYEES | YEARLY | ID*12",
     identities: "EMPLOYEES | ID | BY DEFAULT | ISEQ$$_73401",
     constraints: `EMPLOYEES | EMP_PK | P | | | | ENABLED | NOT DEFERRABLE | IMMEDIATE | USER NAME | EMP_PK
+        EMPLOYEES | EMP_NAME | U | | | | ENABLED | NOT DEFERRABLE | IMMEDIATE | USER NAME | EMP_NAME_BOSS
         EMPLOYEES | EMP_BOSS | R | HR | EMP_PK | SET NULL | ENABLED | DEFERRABLE | DEFERRED | USER NAME |
         EMPLOYEES | SYS_C007412 | C | | | | ENABLED | NOT DEFERRABLE | IMMEDIATE | GENERATED NAME |
         EMPLOYEES | LONG_NAME | C | | | | DISABLED | NOT DEFERRABLE | IMMEDIATE | USER NAME |`,
     checks: 'SYS_C007412 | "NAME" IS NOT NULL\nLONG_NAME | length(name) > 1',
-    constraintColumns: "EMP_BOSS | BOSS\nEMP_PK | ID",
+    constraintColumns: "EMP_BOSS | BOSS\nEMP_NAME | NAME\nEMP_PK | ID",
     foreignTargets: "HR | EMP_PK | EMPLOYEES | ID",
     indexes:
-        "EMP_NAME_IX | EMPLOYEES | FUNCTION-BASED NORMAL | NONUNIQUE | VISIBLE | NO\nEMP_PK | EMPLOYEES | NORMAL | UNIQUE | VISIBLE | NO",
-    indexColumns: "EMP_NAME_IX | 1 | SYS_NC00006$ | ASC\nEMP_NAME_IX | 2 | SYS_NC00007$ | DESC\nEMP_PK | 1 | ID | ASC",
+        "EMP_NAME_IX | EMPLOYEES | FUNCTION-BASED NORMAL | NONUNIQUE | VISIBLE | NO\nEMP_PK | EMPLOYEES | NORMAL | UNIQUE | VISIBLE | NO\nEMP_NAME_BOSS | EMPLOYEES | NORMAL | NONUNIQUE | VISIBLE | NO",
+    indexColumns:
+        "EMP_NAME_IX | 1 | SYS_NC00006$ | ASC\nEMP_NAME_IX | 2 | SYS_NC00007$ | DESC\nEMP_PK | 1 | ID | ASC\nEMP_NAME_BOSS | 1 | NAME | ASC\nEMP_NAME_BOSS | 2 | BOSS | ASC",
     indexExpressions: 'EMP_NAME_IX | 1 | UPPER("NAME")\nEMP_NAME_IX | 2 | "BOSS"',
     views: "PEOPLE | select name from employees",
     materializedViews: "SUMS | SUMS | select 1 from dual",

@@ -27,6 +27,9 @@ test("the structure of an Oracle schema", async () => {
                 ],
             },
             { name: "EMP_PK", role: "primary key", parts: [{ column: "ID" }] },
+            // The server uses an index with more columns if there is one.
+            { name: "EMP_NAME", role: "unique key", parts: [{ column: "NAME" }] },
+            { name: "EMP_NAME_BOSS", role: "index", parts: [{ column: "NAME" }, { column: "BOSS" }] },
         ],
         foreignKeys: [
             {

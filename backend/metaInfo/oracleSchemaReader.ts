@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
@@ -214,30 +215,32 @@ class OracleStructure {
         const expressions = new Map(
             this.rows.indexExpressions.map(({ index, position, expression }) => [`${index} ${position}`, expression]),
         );
-        /** By the index of each key. */
-        const keys = new Map(
-            this.rows.constraints.filter(({ type }) => type === "P" || type === "U").map((key) => [key.index || key.name, key]),
+        /** By their index. The server takes any that begins with the columns of the key, even if it has others. */
+        const keys = grouped(
+            this.rows.constraints.filter(({ type }) => type === "P" || type === "U"),
+            (key) => key.index || key.name,
         );
+        const keyColumns = grouped(this.rows.constraintColumns, ({ constraint }) => constraint);
+        const plainPart = (column: string): Index["parts"][number] => ({
+            column,
+            isExpression: false,
+            descending: false,
+            options: noOptions,
+        });
         // The server itself creates the others with its materialized views.
         for (const row of this.rows.indexes.filter(({ name }) => !name.startsWith("I_SNAP$_"))) {
-            const key = keys.get(row.name);
-            let role: Index["role"] = row.uniqueness === "UNIQUE" ? "unique index" : "index";
-            if (key) {
-                role = key.type === "P" ? "primary key" : "unique key";
-            }
-            this.relations.get(row.table)?.indexes.push({
-                name: key?.name ?? row.name,
-                named: key?.generated !== "GENERATED NAME",
-                role,
+            const index: Index = {
+                name: row.name,
+                named: true,
+                role: row.uniqueness === "UNIQUE" ? "unique index" : "index",
                 parts: (columns.get(row.name) ?? []).map(({ position, column, direction }) => {
                     const expression = expressions.get(`${row.name} ${position}`);
                     // The catalog stores a descending column as an expression that consists of its quoted name.
                     const [, plain] = /^"([^"]+)"$/.exec(expression ?? "") ?? [];
                     return {
-                        column: plain ?? expression ?? column,
+                        ...plainPart(plain ?? expression ?? column),
                         isExpression: expression !== undefined && plain === undefined,
                         descending: direction === "DESC",
-                        options: noOptions,
                     };
                 }),
                 options: optionsOf({
@@ -250,7 +253,16 @@ class OracleStructure {
                         row.domain + (row.settings && ` PARAMETERS (${quotedText("oracle", row.settings)})`),
                     ),
                 }),
-            });
+            };
+            const own = (keys.get(row.name) ?? []).map((key): Index => ({
+                ...index,
+                name: key.name,
+                named: key.generated !== "GENERATED NAME",
+                role: key.type === "P" ? "primary key" : "unique key",
+                parts: (keyColumns.get(key.name) ?? []).map(({ column }) => plainPart(column)),
+            }));
+            const isOnlyForKey = own.some(({ parts }) => isDeepStrictEqual(parts, index.parts));
+            this.relations.get(row.table)?.indexes.push(...own, ...(isOnlyForKey ? [] : [index]));
         }
     }
 
