@@ -8,7 +8,7 @@ import { openTestDatabases } from "../../tools/testDatabases.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import { schemaDdl } from "./schemaDdl.ts";
-import { scriptText } from "./scriptText.ts";
+import { consoleScript, scriptText } from "./scriptText.ts";
 
 const { engines, make, within, end } = await openTestDatabases();
 afterAll(end);
@@ -67,4 +67,11 @@ test.each([
         found = reading.next();
     }
     expect(found.value.errors.map(({ start, message }) => `${script.slice(start, start + 60)}: ${message}`)).toEqual([]);
+});
+
+test("Oracle's console reads a script as it is", () => {
+    const statements = ["CREATE VIEW v AS\n\nSELECT 'R&D' a FROM dual", "CREATE TRIGGER t BEFORE DELETE ON x\n\nBEGIN NULL; END;"];
+    expect(consoleScript("oracle", statements)).toBe(`SET DEFINE OFF SQLBLANKLINES ON\n\n${scriptText("oracle", statements)}`);
+    expect(consoleScript("oracle", statements.slice(1))).toBe(scriptText("oracle", statements.slice(1)));
+    expect(consoleScript("pgsql", statements)).toBe(scriptText("pgsql", statements));
 });

@@ -9,9 +9,12 @@ const programs: Partial<Record<EngineId, RegExp>> = {
 
 const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
 
+const isProgramOf = (engine: EngineId, statement: string): boolean =>
+    programs[engine]?.test(statement.replace(leadingComments, "")) ?? false;
+
 /** Joins statements into a script that the engine's own console and our editor split into the same statements again. */
 export function scriptText(engine: EngineId, statements: readonly string[]): string {
-    const isProgram = (statement: string): boolean => programs[engine]?.test(statement.replace(leadingComments, "")) ?? false;
+    const isProgram = (statement: string): boolean => isProgramOf(engine, statement);
     if (engine === "mssql" && statements.some(isProgram)) {
         return statements.map((statement) => `${statement}\nGO`).join("\n\n");
     }
@@ -27,4 +30,13 @@ export function scriptText(engine: EngineId, statements: readonly string[]): str
             return statement.includes(";") ? `DELIMITER ${end}\n${statement}${end}\nDELIMITER ;` : `${statement};`;
         })
         .join("\n\n");
+}
+
+/** The same for a script that may run elsewhere. Oracle's console would ask for a value at each "&", and stop reading at an empty line. */
+export function consoleScript(engine: EngineId, statements: readonly string[]): string {
+    const settings = [
+        ...(statements.some((statement) => statement.includes("&")) ? ["DEFINE OFF"] : []),
+        ...(statements.some((statement) => /\n\s*\n/.test(statement) && !isProgramOf(engine, statement)) ? ["SQLBLANKLINES ON"] : []),
+    ];
+    return (engine === "oracle" && settings.length > 0 ? `SET ${settings.join(" ")}\n\n` : "") + scriptText(engine, statements);
 }

@@ -4,7 +4,7 @@ import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { checkPlace, placeOf, type Target } from "../connections/savedConnection.ts";
 import type { ComparePlace } from "../data-compare/compareTypes.ts";
-import { scriptText } from "../ddl/scriptText.ts";
+import { consoleScript } from "../ddl/scriptText.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -186,7 +186,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
         async script(tab, shown) {
             const comparison = known(tab);
             const { ahead, steps } = await planOf(comparison, shown);
-            return scriptText(
+            return consoleScript(
                 comparison.engine,
                 [...ahead, ...steps].map(({ sql }) => sql),
             );

@@ -1,6 +1,6 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
-import { scriptText } from "../ddl/scriptText.ts";
+import { consoleScript } from "../ddl/scriptText.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 import type { OpenedTable } from "./openedTable.ts";
 import type { ScriptKind } from "./requests.ts";
@@ -36,7 +36,7 @@ async function createScript(
     if (statements.length === 0) {
         throw new Error(missing.join(" "));
     }
-    return [...missing.map((sentence) => `-- ${sentence}`), scriptText(engine, statements)].join("\n");
+    return [...missing.map((sentence) => `-- ${sentence}`), consoleScript(engine, statements)].join("\n");
 }
 
 /** Returns a script template for the table, to be completed and executed by the user. */
