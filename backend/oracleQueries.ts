@@ -104,8 +104,13 @@ export const oracleQueries = {
     ...tableQueries(() => ""),
     views: catalogQuery("name text", `select v.view_name, v.text from all_views v where v.owner = ${here}`),
     materializedViews: catalogQuery(
-        "name container query",
-        `select m.mview_name, m.container_name, m.query from all_mviews m where m.owner = ${here}`,
+        "name container mode method usedByQueries query",
+        `select m.mview_name, m.container_name, m.refresh_mode, m.refresh_method, m.rewrite_enabled, m.query from all_mviews m where m.owner = ${here}`,
+    ),
+    /** Materialized views that are refreshed regularly, and the expression for the next time. */
+    refreshes: catalogQuery(
+        "name interval",
+        `select r.name, r.interval from all_refresh_children r where r.owner = ${here} and r.interval is not null`,
     ),
     /** The text of all programs, line by line and without "create or replace". */
     source: catalogQuery(

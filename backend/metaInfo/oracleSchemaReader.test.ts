@@ -49,6 +49,9 @@ test("the structure of an Oracle schema", async () => {
         definition: expect.stringContaining('"HR"."PEOPLE" ("NAME") AS'),
     });
     expect(objects.filter(({ name }) => name === "SUMS").map(({ kind }) => kind)).toEqual(["materialized view"]);
+    expect(find("SUMS")).toMatchObject({
+        definition: expect.stringContaining('"SUMS" REFRESH COMPLETE NEXT sysdate + 1/24 ENABLE QUERY REWRITE AS'),
+    });
     expect(find("TAX")).toMatchObject({
         returns: "NUMBER",
         parameters: [{ name: "A", optional: true }],

@@ -53,16 +53,27 @@ function typeText({ type, typeOwner, length, characters, isInCharacters, precisi
     return type === "FLOAT" && precision ? `FLOAT(${precision})` : type;
 }
 
+/** `words` come before the query. */
+const viewText = (kind: View["kind"], schema: string, name: string, words: string, query: string): string =>
+    `CREATE ${kind.toUpperCase()} ${quote(schema)}.${quote(name)}${words} AS\n${query.trim()}`;
+
 /** The catalog stores a view's column names separately from its query. */
-function viewText(kind: View["kind"], schema: string, name: string, columns: readonly string[], query: string): string {
-    const names = kind === "view" && columns.length > 0 ? ` (${columns.map(quote).join(", ")})` : "";
-    return `CREATE ${kind.toUpperCase()} ${quote(schema)}.${quote(name)}${names} AS\n${query.trim()}`;
-}
+const namesText = (columns: readonly string[]): string => (columns.length > 0 ? ` (${columns.map(quote).join(", ")})` : "");
 
 /** The catalog stores a program line by line, without its first words. */
 function programText(lines: readonly string[]): string {
     const text = lines.join("");
     return text && `CREATE OR REPLACE ${text.trimEnd()}`;
+}
+
+const plainPart = (column: string): Index["parts"][number] => ({ column, isExpression: false, descending: false, options: noOptions });
+
+/** How a materialized view is refreshed, unless it is in the usual way. */
+function refreshWords({ mode, method, usedByQueries }: Rows["materializedViews"][number], interval: string | undefined): string {
+    const isUsual = interval === undefined && method === "FORCE" && mode === "DEMAND";
+    const when = interval === undefined ? `ON ${mode}` : `NEXT ${interval.trim()}`;
+    const refresh = method === "NEVER" ? " NEVER REFRESH" : isUsual || method === "" ? "" : ` REFRESH ${method} ${when}`;
+    return refresh + (usedByQueries === "Y" ? " ENABLE QUERY REWRITE" : "");
 }
 
 /** The names of kinds in the catalog's list of dependencies. */
@@ -153,10 +164,10 @@ class OracleStructure {
                 this.relations.set(table.name, this.add({ ...described, ...parts }));
             }
         }
-        const addView = (kind: View["kind"], name: string, rowsIn: string, text: string): void => {
+        const addView = (kind: View["kind"], name: string, rowsIn: string, text: string, refresh = ""): void => {
             const columns = columnsOf(rowsIn);
-            const names = columns.map((column) => column.name);
-            const definition = viewText(kind, this.schema, name, names, text);
+            const words = kind === "view" ? namesText(columns.map((column) => column.name)) : refresh;
+            const definition = viewText(kind, this.schema, name, words, text);
             // Oracle itself gives each materialized view a comment.
             const comment = this.comments.get(`${name} `)?.replace(/^snapshot table for snapshot .*/, "");
             const described = describe(kind, this.schema, name, { comment });
@@ -166,8 +177,9 @@ class OracleStructure {
         for (const { name, text } of this.rows.views) {
             addView("view", name, name, text);
         }
-        for (const { name, container, query } of this.rows.materializedViews) {
-            addView("materialized view", name, container, query);
+        const intervals = new Map(this.rows.refreshes.map(({ name, interval }) => [name, interval]));
+        for (const view of this.rows.materializedViews) {
+            addView("materialized view", view.name, view.container, view.query, refreshWords(view, intervals.get(view.name)));
         }
     }
 
@@ -221,12 +233,6 @@ class OracleStructure {
             (key) => key.index || key.name,
         );
         const keyColumns = grouped(this.rows.constraintColumns, ({ constraint }) => constraint);
-        const plainPart = (column: string): Index["parts"][number] => ({
-            column,
-            isExpression: false,
-            descending: false,
-            options: noOptions,
-        });
         // The server itself creates the others with its materialized views.
         for (const row of this.rows.indexes.filter(({ name }) => !name.startsWith("I_SNAP$_"))) {
             const index: Index = {
@@ -363,7 +369,7 @@ export async function readOracleText(
         if (!query) {
             return undefined;
         }
-        const names = columns.map(([column]) => String(column));
+        const names = namesText(columns.map(([column]) => String(column)));
         const texts = [viewText(kind, schema, name, names, String(query)).replace("CREATE", "CREATE OR REPLACE")];
         for (const [owner, trigger] of await ask({ text: oracleViewTriggersSql, parameters })) {
             const text = await readOracleText(ask, { kind: "trigger", schema: String(owner), name: String(trigger), signature: "" });

@@ -51,11 +51,16 @@ function changed(object: SchemaObject, engine: EngineId): SchemaObject {
     }
 }
 
-async function planned(engine: EngineId, target: DatabaseSchema, source: DatabaseSchema): Promise<string> {
+async function planned(
+    engine: EngineId,
+    target: DatabaseSchema,
+    source: DatabaseSchema,
+    ask: (statement: Statement) => Promise<string[][]> = async () => [],
+): Promise<string> {
     const { objects, sameness } = await compareSchemas(engine, { schema: target }, { schema: source }, normalizeCompareOptions());
     const taken = new Set(objects.filter(({ state }) => state !== "equal" && state !== "unseen").map(({ key }) => key));
     expect(taken.size).toBeGreaterThan(0);
-    const server = { ask: async () => [], count: async () => 0 };
+    const server = { ask, count: async () => 0 };
     const { steps, left } = await planChanges(engine, { target, source, sameness }, taken, server);
     expect(left).toEqual([]);
     return scriptText(
@@ -337,18 +342,40 @@ test("Oracle changes a type although other types use it", async () => {
     expect(other).not.toContain("as object");
 });
 
+const viewWith = (query: string, ...triggers: string[]): DatabaseSchema => {
+    const view = { ...describe("view", "HR", "V"), columns: [], indexes: [], definition: `CREATE VIEW V AS ${query}` };
+    const own = triggers.map((name) => ({
+        ...describe("trigger", "HR", name, { signature: "V" }),
+        table: "V",
+        definition: `CREATE OR REPLACE trigger ${name} instead of insert on v begin null; end;`,
+    }));
+    return { engine: "oracle", version: "19", options: {}, objects: [view, ...own] };
+};
+
 test("a view that Oracle replaces gets its triggers back, except for those that are dropped", async () => {
-    const schemaOf = (query: string, ...triggers: string[]): DatabaseSchema => {
-        const view = { ...describe("view", "HR", "V"), columns: [], indexes: [], definition: `CREATE VIEW V AS ${query}` };
-        const own = triggers.map((name) => ({
-            ...describe("trigger", "HR", name, { signature: "V" }),
-            table: "V",
-            definition: `CREATE OR REPLACE trigger ${name} instead of insert on v begin null; end;`,
-        }));
-        return { engine: "oracle", version: "19", options: {}, objects: [view, ...own] };
-    };
-    const script = await planned("oracle", schemaOf("SELECT 1 A FROM DUAL", "KEPT", "OLD"), schemaOf("SELECT 2 A FROM DUAL", "KEPT"));
+    const script = await planned("oracle", viewWith("SELECT 1 A FROM DUAL", "KEPT", "OLD"), viewWith("SELECT 2 A FROM DUAL", "KEPT"));
     expect(script.match(/DROP TRIGGER [\w.]+|REPLACE \w+ \w+/g)).toEqual(["DROP TRIGGER HR.OLD", "REPLACE VIEW V", "REPLACE trigger KEPT"]);
+});
+
+test("a materialized view that Oracle must create again keeps the rights that others have on it", async () => {
+    const rights = [
+        ["OTHER", "SELECT", "APP", "NO"],
+        ["SUMS", "SELECT", "APP", "YES"],
+        ["SUMS", "SELECT", "PUBLIC", "NO"],
+    ];
+    const [target, source] = ["1", "2"].map((value): DatabaseSchema => {
+        const definition = `CREATE MATERIALIZED VIEW S AS SELECT ${value} A FROM DUAL`;
+        const view = { ...describe("materialized view", "HR", "SUMS"), columns: [], indexes: [], definition };
+        return { engine: "oracle", version: "19", options: {}, objects: [view] };
+    });
+    const script = await planned("oracle", target!, source!, async ({ text }) => (text.includes("all_tab_privs") ? rights : []));
+    expect(script.split(/;\s*/)).toEqual([
+        "DROP MATERIALIZED VIEW HR.SUMS",
+        "CREATE MATERIALIZED VIEW S AS SELECT 2 A FROM DUAL",
+        "GRANT SELECT ON HR.SUMS TO APP WITH GRANT OPTION",
+        "GRANT SELECT ON HR.SUMS TO PUBLIC",
+        "",
+    ]);
 });
 
 /** The same objects in the schema of another login. */

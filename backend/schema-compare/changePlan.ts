@@ -21,6 +21,7 @@ import { mssqlGrants, mssqlHidesRights } from "./mssqlGrants.ts";
 import { definerChecks, withOldDefiners } from "./mysqlDefiners.ts";
 import { refusedPrograms } from "./mysqlRefusals.ts";
 import { mysqlGrants, withGrants } from "./mysqlGrants.ts";
+import { oracleGrants, oracleHidesRights } from "./oracleGrants.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { domainRule, ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
 import { outdatedViews, rowsWithGoneValues, rowsWithoutTarget, tooManyLocks } from "./foretoldRefusals.ts";
@@ -37,7 +38,13 @@ const objectWords = {
 } as const satisfies Record<EngineId, ObjectWords>;
 
 /** Return the statements that restore the rights on objects that are dropped and recreated. */
-export const grantsOn: Partial<Record<EngineId, typeof pgsqlGrants>> = { mssql: mssqlGrants, mysql: mysqlGrants, pgsql: pgsqlGrants };
+export const grantsOn: Partial<Record<EngineId, typeof pgsqlGrants>> = {
+    mssql: mssqlGrants,
+    mysql: mysqlGrants,
+    oracle: oracleGrants,
+    pgsql: pgsqlGrants,
+};
+const hidesRights: Partial<Record<EngineId, typeof mssqlHidesRights>> = { mssql: mssqlHidesRights, oracle: oracleHidesRights };
 
 /** Whether an object can only be created or changed once the tables have their new form. */
 function lateness(
@@ -211,7 +218,7 @@ export async function planChanges(
     }
     const recreated = madeAgain.map((key) => have.get(key)!);
     plan.grants = (await grantsOn[engine]?.(server.ask, recreated)) ?? [];
-    if (engine === "mssql" && recreated.length > 0 && (await mssqlHidesRights(server.ask))) {
+    if (recreated.length > 0 && (await hidesRights[engine]?.(server.ask))) {
         const why = "It must be dropped and created again. Your login can't see the rights that others have on it, so they will lose them.";
         plan.left.push(...recreated.map((object) => ({ key: keyOf(object), why })));
     }

@@ -25,6 +25,7 @@ const queries = {
 const partsByName: Record<string, ReadPart> = {
     views: "views",
     materializedViews: "views",
+    refreshes: "views",
     rules: "views",
     routines: "routines",
     modules: "routines",
