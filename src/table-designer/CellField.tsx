@@ -38,13 +38,17 @@ function fitting(choices: readonly string[], typed: string): string[] {
 }
 
 /** The text field over the cell that is being changed, with the choices below it. */
-export function CellField({ tab, label, text, isTyped, choices, isList, take, close }: Props): ReactNode {
+export function CellField({ tab, label, text, isTyped, choices: given, isList, take, close }: Props): ReactNode {
+    // An <input> would remove the line breaks. In a longer text, the arrow keys move between its lines.
+    const [isLong] = useState(text.includes("\n"));
+    const Field = isLong ? "textarea" : "input";
+    const choices = isLong ? [] : given;
     const [typed, setTyped] = useState(text);
     const [isTouched, setTouched] = useState(isTyped);
     const [chosen, setChosen] = useState(-1);
     const [problem, setProblem] = useState<string>();
     const [box, setBox] = useState<{ left: number; top?: number; bottom?: number; width: number }>();
-    const field = useRef<HTMLInputElement>(null);
+    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
     const list = useRef<HTMLDivElement>(null);
     const isClosed = useRef(false);
     const id = useId();
@@ -52,13 +56,14 @@ export function CellField({ tab, label, text, isTyped, choices, isList, take, cl
     const offered = fitting(choices, isTouched ? typed.slice(start) : "").filter((choice) => !isTouched || choice !== typed);
 
     /** Returns whether the field may close. */
-    const finish = (value = field.current!.value.trim()): boolean => {
+    const finish = (choice?: string): boolean => {
         if (isClosed.current) {
             return true;
         }
+        const value = choice ?? field.current!.value.trim();
         try {
             // The text may have changed on the server while the field was open.
-            if ((isTouched || value !== typed.trim()) && (value !== text || isTyped)) {
+            if ((isTouched || choice !== undefined) && (value !== text || isTyped)) {
                 take(value);
             }
             isClosed.current = true;
@@ -162,7 +167,7 @@ export function CellField({ tab, label, text, isTyped, choices, isList, take, cl
 
     return (
         <>
-            <input
+            <Field
                 ref={field}
                 className="cell-field"
                 role={choices.length > 0 ? "combobox" : undefined}

@@ -15,7 +15,7 @@ import { missing, sections, type Entry, type Section, type Surroundings } from "
 
 const whileSaving = "The table is being changed.";
 
-const isInField = ({ target }: { target: EventTarget }): boolean => target instanceof HTMLInputElement;
+const isInField = ({ target }: { target: EventTarget }): boolean => (target as Element).matches(".cell-field");
 
 interface GridProps {
     tab: string;

@@ -78,7 +78,14 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
     const isReadOnly = connectionOf(connection)?.readOnly ?? false;
     const refused = steps.findIndex(({ sql }) => sql === refusal?.step?.sql);
     return (
-        <section ref={keepFree} className="panel design-panel" data-region="panel" aria-label="Unsaved changes">
+        <section
+            ref={keepFree}
+            className="panel design-panel"
+            data-region="panel"
+            aria-label="Unsaved changes"
+            // An open cell closes only with the click. Otherwise its change could move the button away from the pointer.
+            onMouseDown={(event) => (event.target as Element).closest("button") && event.preventDefault()}
+        >
             <div className="panel-head">
                 <h2>{isNew ? `New table ${name}` : `${counted(changeCount(draft), "change")} to ${name}`}</h2>
                 <small>

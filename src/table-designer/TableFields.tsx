@@ -30,11 +30,15 @@ interface FieldProps {
 
 /** The text is applied on Enter or when the field loses the focus. */
 function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }: FieldProps): ReactNode {
-    const field = useRef<HTMLInputElement>(null);
+    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+    // An <input> would remove the line breaks.
+    const Text = value.includes("\n") ? "textarea" : "input";
+    const isTouched = useRef(false);
     const forget = useRef<() => void>(undefined);
     useEffect(() => {
         // The value was changed by undo or by a save.
         field.current!.value = value;
+        isTouched.current = false;
     }, [value]);
     useEffect(() => {
         if (isFirst) {
@@ -43,20 +47,23 @@ function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- only when it appears
     }, []);
     const finish = (typed: string): void => {
-        if (typed !== value) {
+        if (isTouched.current && typed !== value) {
             take(typed);
         }
     };
     return (
         <label>
             {label}
-            <input
+            <Text
                 ref={field}
                 className="field"
                 defaultValue={value}
                 placeholder={placeholder}
                 readOnly={isSaving}
                 spellCheck={false}
+                onChange={() => {
+                    isTouched.current = true;
+                }}
                 onFocus={({ target }) => {
                     forget.current = fieldOpened(tab, () => {
                         finish(target.value.trim());
@@ -69,9 +76,11 @@ function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }
                 }}
                 onKeyDown={(event) => {
                     if (event.key === "Enter" && !event.nativeEvent.isComposing) {
+                        event.preventDefault();
                         next();
                     } else if (event.key === "Escape") {
                         event.currentTarget.value = value;
+                        isTouched.current = false;
                         next();
                     }
                 }}

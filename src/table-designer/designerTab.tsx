@@ -65,14 +65,15 @@ const adding = (section: SectionId) => ({
 });
 
 function undoAll(id: string): void {
+    finishField(id);
     const { draft, read } = designIn(id)!;
     edit(id, freshDraft(read, draft.schema));
-    changeDesign(id, { showsFields: false });
+    changeDesign(id, { showsFields: false, field: undefined });
     tell("All changes undone.", { action: { label: "Restore them", run: () => designIn(id) && edit(id, draft) } });
 }
 
 /** Focused fields need these keys for their own text. */
-const outsideFields = ".designer-page :focus:not(input)";
+const outsideFields = ".designer-page :focus:not(input, textarea)";
 
 export const designerTab: TabKind<DesignerState> = {
     name: "Table",

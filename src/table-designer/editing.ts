@@ -67,7 +67,9 @@ export function writeCell(tab: string, around: Surroundings, entry: Entry, cell:
 }
 
 export function undoEntry(tab: string, { list, row }: Entry): void {
-    edit(tab, undoRow(designIn(tab)!.draft, list, row.id));
+    if (finishField(tab)) {
+        edit(tab, undoRow(designIn(tab)!.draft, list, row.id));
+    }
 }
 
 /** Marks a row as dropped, or restores it. */
