@@ -1,8 +1,8 @@
 import type { EngineId } from "../engines.ts";
-import { ScriptReader, simpleStatements, wordsIn, type Span, type Word } from "../reader/index.ts";
+import { ScriptReader, statementsAndConditions, wordsIn, type Span, type Word } from "../reader/index.ts";
 import { attributesBehind, membersOf } from "./attributes.ts";
 import type { ExpectationFinder, Expectations } from "./expectations.ts";
-import { fitOf, listAround, ofGroups, ofRows, repeatedBehind } from "./fittingFunctions.ts";
+import { fitOf, isAkin, listAround, ofGroups, ofRows, partnerOf, repeatedBehind } from "./fittingFunctions.ts";
 import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
 import { beginningOf, codeBefore, lastStatement, longestHead, placeIn, type Place } from "./place.ts";
@@ -99,7 +99,12 @@ const longestDeclaration = 8;
 const mostPractice = 60;
 
 /** The grammars have only one of several spellings. */
-const usualSpelling: Record<string, string[]> = { "mssql EXECUTE": ["EXEC"], "mysql CHAR": ["CHARACTER"] };
+const usualSpelling: Record<string, string[]> = {
+    "mssql EXECUTE": ["EXEC"],
+    "mysql CHAR": ["CHARACTER"],
+    "mysql INT": ["INTEGER"],
+    "mysql NOW": ["CURRENT_TIMESTAMP"],
+};
 
 const beginsQuery = /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE|WITH)$/;
 
@@ -165,7 +170,7 @@ export class Completer {
             text,
             wordsOfStatement(words, start, engine).filter((word) => word.start !== start),
         );
-        const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
+        const known = [...this.tablesOf(reader, statement), ...names.withQueries()];
         const sourcesHere = (): Source[][] =>
             ownNames.sourcesAt(start).map((sources) => sources.map((one) => triggerRows(one, engine, names, start)));
         const before = words.filter(({ end }) => end <= start);
@@ -175,15 +180,21 @@ export class Completer {
         const [, owner] = isBehindDot ? (qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? []) : [];
         if (owner !== undefined) {
             const name = owner.replace(/^["[`]|["\]`]$/g, "");
-            const sources = sourcesHere();
+            const described = ownNames.describedAt(start);
+            const sources = described ? [[described]] : sourcesHere();
             const found = columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
+            const ofSchema = known.filter(({ table = [] }) => table.length > 1 && table.at(-2)!.toUpperCase() === name.toUpperCase());
             const members = found.offers.length + found.columnsOf.length > 0 ? [] : membersOf(engine, name, variables);
             const isUnknown = found.columnsOf.length + found.offers.length === 0;
             const precedesTables = isUnknown && clauseBefore(before, namesTables) === "SELECT";
             const mayBeSequence =
                 isUnknown && engine === "oracle" && !variables.some((one) => one.name.toUpperCase() === name.toUpperCase());
-            const ofSequence = mayBeSequence ? listOf(["NEXTVAL", "CURRVAL"]).offers : found.offers;
-            return members.length > 0 ? listOf(members) : { ...found, offers: ofSequence, precedesTables };
+            const others = [
+                ...tableOffers(ofSchema, 1, ""),
+                ...listOf(mayBeSequence && ofSchema.length === 0 ? ["NEXTVAL", "CURRVAL"] : []).offers,
+                ...usedBehind(text, name, start).map((column) => offerOf(column, "column", -mostLikely)),
+            ];
+            return members.length > 0 ? listOf(members) : { ...found, offers: isUnknown ? others : found.offers, precedesTables };
         }
         const defined = ownNames.definedAt(start);
         const attributes = attributesBehind(engine, before, variables);
@@ -199,7 +210,7 @@ export class Completer {
         // In `SELECT s(price)`, only a function fits.
         const isCall = text[offset] === "(";
         const valueScore = nameScore - (isCall ? 1 : 0);
-        const declared = [...place.parameters, ...variables];
+        const declared = [...place.parameters, ...variables, ...(engine === "mysql" ? sessionVariables(text, start) : [])];
         const takesOnlyVariables = declared.length > 0 && isVariablePlace(before, engine, isInRoutine);
         const kinds = new Set(
             takesOnlyVariables
@@ -208,10 +219,18 @@ export class Completer {
         );
         if (defined) {
             kinds.add("column");
+            kinds.delete("table");
         }
-        if (engine === "oracle" && kinds.has("type") && !definesTable(before)) {
-            // `v_salary employees.salary%TYPE`
+        if (before.at(-1)?.key === "BEGIN") {
+            // For Oracle's grammar, this may also be the name of a variable, with its type behind it.
+            kinds.delete("type");
+        }
+        const typeScore = likelihoods.get(aType) ?? 0;
+        let tableScore = nameScore;
+        if (engine === "oracle" && kinds.has("type") && !kinds.has("table") && !definesTable(before)) {
+            // `v_salary employees.salary%TYPE`. Most variables have a plain type.
             kinds.add("table");
+            tableScore = typeScore - 2;
         }
         if (kinds.has("column") && clauseBefore(before, namesTables) === "SELECT") {
             // `SELECT t.*` may name a table here, but someone who has typed a first letter hardly means one of all the tables in the
@@ -219,6 +238,7 @@ export class Completer {
             kinds.delete("table");
         }
         const isAsked = start < offset;
+        const spellingsOf = (word: string): readonly string[] => usualSpelling[`${engine} ${word}`] ?? [];
         const offers: Offer[] = [];
         const add = (words: Iterable<string>, kind: Offer["kind"], handicap = 0): void => {
             for (const word of words) {
@@ -235,7 +255,7 @@ export class Completer {
                     const endsCase = word === "END" && before.at(-2)?.key === "ELSE";
                     const handicap = depth / 100 + (isFunction ? 1 : 0) - (endsCase ? mostLikely : 0);
                     add([word], isFunction ? "function" : "keyword", handicap);
-                    add(usualSpelling[`${engine} ${word}`] ?? [], "keyword", handicap - 0.1);
+                    add(spellingsOf(word), "keyword", handicap - 0.1);
                 }
             }
         } else if (!kinds.has("new")) {
@@ -253,7 +273,6 @@ export class Completer {
         for (const word of usualBehind(engine, before, place.isTrigger)) {
             add([word], word === word.toUpperCase() ? "keyword" : "value", -mostLikely - nameScore);
         }
-        const typeScore = likelihoods.get(aType) ?? 0;
         if (kinds.has("type") && (expected || typeScore >= leastLikely || isAsked)) {
             const scoreOf = (type: string): number => typeScore + (likelihoods.get(type) ?? 0);
             offers.push(...types[engine].map((type) => ({ text: type, kind: "type" as const, score: scoreOf(type) })));
@@ -268,7 +287,10 @@ export class Completer {
             const mayCall = !isTable && (kinds.has("function") || (!expected && kinds.has("column")));
             add(mayCall ? keywords.functions : [], "function", 2);
             add(usualValues(engine), "keyword", 1);
-            const isValue = new Set([...(expected?.words ?? []).map(({ word }) => word), ...usualValues(engine)]);
+            const isValue = new Set([
+                ...(expected?.words ?? []).flatMap(({ word }) => [word, ...spellingsOf(word)]),
+                ...usualValues(engine),
+            ]);
             // REPLACE is both: it also follows CREATE OR.
             const isCalled = (word: string): boolean => keywords.functions.has(word) || !keywords.keywords.has(word);
             const isUsual = mayCall && !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
@@ -294,7 +316,7 @@ export class Completer {
         }
         if (takesValue || takesOnlyVariables || isStatementStart || isExceptionPlace(before)) {
             // In PL/SQL, `l_ids(1)` is an element of a collection.
-            offers.push(...variableOffers(declared, before, engine === "oracle" ? nameScore : valueScore));
+            offers.push(...variableOffers(declared, before, engine === "oracle" ? nameScore : valueScore, partnerOf(before)));
         }
         if (takesValue || isStatementStart || before.at(-1)?.key === "SET") {
             const mayBeFound = isInRoutine && /^(?:AND|ELSIF|IF|NOT|OR|WHEN|WHILE)$/.test(before.at(-1)?.key ?? "");
@@ -309,9 +331,9 @@ export class Completer {
         const common = commonColumns(before, () => sourcesHere()[0] ?? [], known);
         offers.push(...common.map((column) => offerOf(column, "column", mostLikely + nameScore)));
         const procedure = engine === "mssql" ? calledProcedure(before) : undefined;
-        offers.push(
-            ...(procedure ? parametersOf(reader.text, procedure) : []).map((one) => offerOf(one, "variable", mostLikely + nameScore)),
-        );
+        const created = procedure ? parametersOf(reader.text, procedure) : [];
+        const parameters = procedure && created.length === 0 ? usedParameters(text, procedure, start) : created;
+        offers.push(...parameters.map((one) => offerOf(one, "variable", mostLikely + nameScore)));
         const isNext = takesValue && (engine === "oracle" || engine === "pgsql") && /^[(,]$/.test(before.at(-1)?.key ?? "");
         const call = isNext ? before.slice(listAround(before).open - 1) : [];
         if (call[1]?.key === "(" && call[0]!.kind === "word") {
@@ -327,7 +349,9 @@ export class Completer {
         let precedesTables = false;
         if (takesValue) {
             const hasRows = !isInValues(before) || clauseBefore(before, /^(?:MERGE|;)$/) === "MERGE";
-            const readable = defined ? [[defined]] : hasRows ? sourcesHere() : [];
+            const filled = ownNames.filledAt(start);
+            const sources = hasRows ? sourcesHere() : [];
+            const readable = defined ? [[defined]] : filled ? [[sourceNamed(sources, filled.name) ?? filled]] : sources;
             const mayReadMore = hasRows && !holdsNoColumns.test(lastHead(before));
             if (readable.length === 0 && mayReadMore) {
                 precedesTables = kinds.has("column") && clauseBefore(before, namesTables) === "SELECT";
@@ -363,7 +387,7 @@ export class Completer {
             add(usualProcedures(engine), "function", beginsHere && isAsked ? -leastLikely : 1);
         }
         if (kinds.has("table")) {
-            offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score: nameScore + 1 })));
+            offers.push(...tableOffers(known, tableScore + 1, partnerOf(before)));
             add(usualTables(engine), "keyword");
             const isSource = !takesValue || /^(?:APPLY|FROM|JOIN|LATERAL)$/.test(before.at(-1)?.key ?? "");
             const sources = isAsked && isSource ? usualSources[engine] : [];
@@ -371,7 +395,7 @@ export class Completer {
                 ...sources.map((word, index) => ({ text: word, kind: "function" as const, score: nameScore - 0.3 - index / 1000 })),
             );
         }
-        return { offers: best(offers), names: { kinds: [...kinds], score: nameScore }, columnsOf, precedesTables };
+        return { offers: best(offers), names: { kinds: [...kinds], score: tableScore }, columnsOf, precedesTables };
     }
 
     /** Whether a word is a complete value or name, so that another one can't follow. */
@@ -424,13 +448,22 @@ export class Completer {
     /**
      * Returns rows that don't come from a query's sources: those of a loop, a variable or a trigger, or the ones that a statement changes.
      */
-    private recordsAt({ text, start }: Place, words: readonly Word[], names: QueryNames, sources: Source[][], owner: string): Source[] {
+    private recordsAt(
+        { text, start, changed: ofTrigger }: Place,
+        words: readonly Word[],
+        names: QueryNames,
+        sources: Source[][],
+        owner: string,
+    ): Source[] {
         const { engine } = this.knowledge;
         const found = names.loopRows();
         const declared = engine === "oracle" ? words.filter((word) => word.start < start) : [];
         for (const { name, type = "" } of variablesIn(text, engine, declared)) {
             const [, table] = /^(.+)%rowtype$/i.exec(type) ?? [];
             found.push(...(table ? [{ name, table: table.split(".") }] : []));
+        }
+        if (ofTrigger && /^(?:new|old)$/i.test(owner)) {
+            return [...found, { name: owner, table: ofTrigger }];
         }
         const changed = changedRows[engine].test(owner) ? names.changedAt(start) : undefined;
         const table = changed && (sourceNamed(sources, changed.name)?.table ?? changed.table);
@@ -461,7 +494,7 @@ export class Completer {
             return { start, end, kind: "variable", name: variable.name, type: variable.type };
         }
         const names = new QueryNames(text, words);
-        const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
+        const known = [...this.tablesOf(reader, statement), ...names.withQueries()];
         const sources = names.sourcesAt(start);
         const isQualified = words[at - 1]?.key === ".";
         const owner = isQualified ? sourceNamed(sources, words[at - 2]?.content ?? "") : undefined;
@@ -517,7 +550,7 @@ export class Completer {
 /** Returns the words of the statement around a position, in a batch or a routine with many statements. */
 function wordsOfStatement(words: readonly Word[], place: number, engine: EngineId): readonly Word[] {
     if (engine === "mssql") {
-        const own = simpleStatements(words).findLast(({ start }) => start <= place);
+        const own = statementsAndConditions(words).findLast(({ start }) => start <= place);
         const end = own && words.find(({ start, key }) => start >= own.end && key !== ";")?.start;
         // After an IF, there are no sources yet.
         return own && (end === undefined || place <= end)
@@ -618,6 +651,20 @@ function parametersOf(text: string, procedure: string): Column[] {
     return [];
 }
 
+/** Returns the parameters that the last calls of a procedure have named: `EXEC p @a = 1, @b = 2`. */
+function usedParameters(text: string, procedure: string, place: number): Column[] {
+    const names = new Set<string>();
+    let isCalled = false;
+    const words = wordsIn(text, "mssql", Math.max(0, place - farthestCall), place);
+    for (const [at, { key, content, start, end }] of words.entries()) {
+        isCalled = content === procedure || (isCalled && !/^(?:EXEC|EXECUTE|GO|SELECT|SET|;)$/.test(key));
+        if (isCalled && key.startsWith("@") && words[at + 1]?.key === "=") {
+            names.add(text.slice(start, end));
+        }
+    }
+    return [...names].map((name) => ({ name }));
+}
+
 /** Returns the parameters of a routine in PL/SQL or PL/pgSQL that a text declares. */
 function namedParameters(text: string, engine: EngineId, routine: string): Column[] {
     const found = new RegExp(`\\b(?:function|procedure)\\s+(?:[\\w$#]+\\.)?${routine.replaceAll("$", "\\$")}\\s*\\(`, "i").exec(text);
@@ -626,16 +673,36 @@ function namedParameters(text: string, engine: EngineId, routine: string): Colum
     return variablesIn(text, engine, words.slice(0, end + 1));
 }
 
-/** The most recently used variables come first. */
-function variableOffers(declared: readonly Column[], before: readonly Word[], score: number): Offer[] {
+/** MySQL's `@x` needs no declaration, and stays until the session ends. */
+function sessionVariables(text: string, place: number): Column[] {
+    const found = text.slice(Math.max(0, place - farthestRoutine), place).matchAll(/(?<![\w@'"`])@[\w$]+/g);
+    return [...new Set(Array.from(found, ([name]) => name))].map((name) => ({ name }));
+}
+
+/** Variables that are named like `meant` come first, then the most recently used ones. */
+function variableOffers(declared: readonly Column[], before: readonly Word[], score: number, meant: string): Offer[] {
     const lastUse = new Map(before.map(({ content, start }) => [content, start]));
-    const sorted = declared.toSorted(
-        (one, other) => (lastUse.get(other.name.toUpperCase()) ?? 0) - (lastUse.get(one.name.toUpperCase()) ?? 0),
-    );
+    const rank = ({ name }: Column): number => (isAkin(name, meant) ? Infinity : (lastUse.get(name.toUpperCase()) ?? 0));
+    const sorted = declared.toSorted((one, other) => (rank(one) === rank(other) ? 0 : rank(other) - rank(one)));
     return sorted.map((variable, index) => offerOf(variable, "variable", score - 0.1 - (0.4 * index) / sorted.length));
 }
 
 const isNamed = (source: Source, name: string): boolean => source.name.toUpperCase() === name.toUpperCase();
+
+/** The last ones come first, since people mostly go on with the table that they have just created. A foreign key is named like its table. */
+const tableOffers = (tables: readonly Source[], score: number, key: string): Offer[] =>
+    tables.map(({ name }, index) => ({
+        text: name,
+        kind: "table",
+        score: score - (isAkin(name.replace(/s$/i, ""), key.replace(/_?id$/i, "")) ? 0 : (tables.length - index) / 1000),
+    }));
+
+/** Returns the names that a text has behind an owner, such as the fields of a record. The last ones come first. */
+function usedBehind(text: string, owner: string, place: number): Column[] {
+    const near = text.slice(Math.max(0, place - farthestCall), place);
+    const names = near.matchAll(new RegExp(String.raw`(?<![\w.])${owner.replaceAll(/\W/g, "\\$&")}\.(\w+)`, "gi"));
+    return [...new Set(Array.from(names, ([, name]) => name!).toReversed())].map((name) => ({ name }));
+}
 
 const offerOf = ({ name, type, written }: Column, kind: Offer["kind"], score: number): Offer => ({
     text: name,

@@ -167,6 +167,32 @@ function counterpart(before: readonly Word[]): string | undefined {
     return between < 0 ? undefined : before[between - 1]?.content;
 }
 
+/** Returns the column whose value goes into a variable: `SELECT a, b INTO v_a, `. */
+function selectedColumn(before: readonly Word[]): string | undefined {
+    const into = before.findLastIndex(({ key }) => /^(?:INTO|;)$/.test(key));
+    const { open, items } = listAround(before, Math.max(0, into));
+    const item = before.slice(into).filter(({ key }) => key === ",").length;
+    return before[into]?.key === "INTO" && before[open]?.key === "SELECT" ? before[(items[item + 1] ?? into + 1) - 2]?.content : undefined;
+}
+
+/** Returns the name of what a position belongs to: the other side of a comparison, the column of a value, or that of a foreign key. */
+export function partnerOf(before: readonly Word[]): string {
+    if (before.at(-1)?.key === "REFERENCES") {
+        // `FOREIGN KEY (a) REFERENCES`, or `a int REFERENCES`
+        return before[before.at(-3)?.depth === before.at(-1)!.depth + 1 ? before.length - 3 : listAround(before).items.at(-1)!]!.content;
+    }
+    return counterpart(before) ?? insertedColumn(before, listAround(before)) ?? selectedColumn(before) ?? "";
+}
+
+/** In letters. Shorter names don't say anything. */
+const shortestAkin = 3;
+
+/** Whether a name is another one with a prefix: `@CustomerId` and `p_customer_id` for `customer_id`. */
+export function isAkin(name: string, other: string): boolean {
+    const [long, short] = [name, other].map((one) => one.toUpperCase().replaceAll(/[@_]/g, "")).toSorted((a, b) => b.length - a.length);
+    return short!.length >= shortestAkin && long!.endsWith(short!);
+}
+
 /** Whether a SELECT follows a statement that inserted a row. People then ask for the key of that row. */
 const isBehindInsert = (before: readonly Word[]): boolean =>
     before.at(-1)?.key === "SELECT"

@@ -51,7 +51,7 @@ test.each<[EngineId, string, string[]]>([
     [
         "mssql",
         "CREATE TABLE dbo.t (id int NOT NULL, [a b] decimal(9, 2), twice AS id * 2, PRIMARY KEY (id)) DECLARE @t TABLE (v varchar(10) UNIQUE)",
-        ["t (id int, a b decimal(9, 2), twice)", "@t (v varchar(10))"],
+        ["t = dbo.t (id int, a b decimal(9, 2), twice)", "@t (v varchar(10))"],
     ],
     ["sqlite", "CREATE TEMP TABLE IF NOT EXISTS t (a, b text DEFAULT (1, 2), c)", ["t (a, b text, c)"]],
 ])("in %s %j makes", (engine, text, expected) => {

@@ -33,6 +33,15 @@ export interface Place {
     parameters: Column[];
     isInRoutine: boolean;
     isTrigger: boolean;
+    /** The table of a trigger in PostgreSQL, which its function doesn't name. */
+    changed?: string[];
+}
+
+/** Finds `CREATE TRIGGER g AFTER INSERT ON t FOR EACH ROW EXECUTE FUNCTION f()` by its function. */
+function tableOfTrigger(text: string, head: string): string[] | undefined {
+    const [, name = ""] = /\bfunction\s+(?:\w+\.)?(\w+)/i.exec(head) ?? [];
+    const call = String.raw`\bexecute\s+(?:function|procedure)\s+(?:\w+\.)?${name}\b`;
+    return new RegExp(String.raw`\btrigger\b[^;]{0,200}?\bon\s+([\w.]+)[^;]{0,200}?${call}`, "i").exec(text)?.[1]!.split(".");
 }
 
 export function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place | undefined {
@@ -65,13 +74,16 @@ export function placeIn(reader: ScriptReader, engine: EngineId, offset: number):
     const first = whole.start + body.start + opening;
     const near = Math.max(first, start - farthestName);
     const head = Math.min(near, first + longestHead);
+    const isTrigger = /\btrigger\b/i.test(own.slice(0, body.start));
+    const changed = isTrigger ? tableOfTrigger(text, own.slice(0, body.start)) : undefined;
     return {
         text,
         statement: { start: near, end: Math.min(Math.max(start, whole.start + body.end - opening), start + farthestName) },
         start,
         parameters: [...variablesIn(own, engine, wordsIn(own, engine)), ...variablesIn(text, engine, wordsIn(text, engine, first, head))],
         isInRoutine: true,
-        isTrigger: /\btrigger\b/i.test(own.slice(0, body.start)),
+        isTrigger,
+        ...(changed && { changed }),
     };
 }
 
@@ -127,8 +139,8 @@ export function codeBefore({ text, statement, start, isInRoutine }: Place, begin
         return asQuery(code);
     }
     if (engine === "mssql") {
-        // In a trigger, this is a condition.
-        return code.replace(/\b(IF|AND|OR|NOT)\s+UPDATE\s*\([^()]*\)/gi, "$1 1 = 1");
+        // In a trigger, the first one is a condition. The grammar lacks the second one in front of most constraints.
+        return code.replace(/\b(IF|AND|OR|NOT)\s+UPDATE\s*\([^()]*\)/gi, "$1 1 = 1").replace(/\bWITH\s+(?:NO)?CHECK\s+(?=ADD\b)/gi, "");
     }
     const before = beginning > statement.start ? text.slice(statement.start, beginning) : "";
     if (before === "" || (engine !== "oracle" && engine !== "mysql")) {

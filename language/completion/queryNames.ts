@@ -300,6 +300,24 @@ export class QueryNames {
         return found[0];
     }
 
+    /** Returns the changed table if only its columns fit a position: `INSERT INTO t (a, `, `UPDATE t SET a = 1, `. */
+    public filledAt(offset: number): Source | undefined {
+        const last = this.words.findLastIndex(({ start }) => start < offset);
+        const bracket = this.key(last) === "(" ? last : (this.outer[last] ?? -1);
+        let name = bracket - 1;
+        while (this.key(name - 1) === ".") {
+            name -= 2;
+        }
+        const isListed = this.key(bracket - 1) === "INSERT" || /^(?:INSERT|INTO)$/.test(this.key(name - 1));
+        const clause = this.words.findLastIndex(
+            ({ key }, index) => index <= last && this.outer[index] === this.outer[last] && /^(?:FROM|SELECT|SET|WHERE)$/.test(key),
+        );
+        const isSet = this.key(clause) === "SET" && /^(?:SET|,)$/.test(this.key(last));
+        return (bracket > 0 && isListed) || (isSet && this.words.slice(0, clause).some(({ key }) => key === "UPDATE"))
+            ? this.changedAt(offset)
+            : undefined;
+    }
+
     /** Returns the table whose columns a definition names at a position: `INDEX i ON t (`, `REFERENCES t (`, `ALTER TABLE t DROP COLUMN `. */
     public definedAt(offset: number): Source | undefined {
         const last = this.words.findLastIndex(({ start }) => start < offset);
@@ -308,13 +326,16 @@ export class QueryNames {
         while (this.key(name - 1) === ".") {
             name -= 2;
         }
-        const isIndexed = this.key(name - 1) === "ON" && this.words.slice(0, name).some(({ key }) => key === "INDEX");
-        if (bracket > 0 && (this.key(name - 1) === "REFERENCES" || isIndexed)) {
+        if (bracket > 0 && this.key(name - 1) === "REFERENCES") {
             return this.tableAt(name);
         }
         const on = this.words.findIndex(({ key }) => key === "ON");
-        const isFilter = this.words.slice(on, last + 1).some(({ key }) => key === "WHERE") || this.key(bracket - 1) === "INCLUDE";
-        if (on > 0 && on < last && isFilter && this.key(0) === "CREATE" && this.words.slice(0, on).some(({ key }) => key === "INDEX")) {
+        const head = this.key(0) === "CREATE" ? this.words.slice(0, Math.max(0, on)).map(({ key }) => key) : [];
+        const isFilter = this.words.slice(on, last + 1).some(({ key }) => key === "WHERE");
+        const isIndexed = head.includes("INDEX") && on < last && (isFilter || (bracket > on && this.key(bracket - 1) !== "WITH"));
+        // `BEFORE UPDATE OF a, b ON t`
+        const isWatched = head.includes("TRIGGER") && last < on && head.slice(0, last + 1).includes("OF");
+        if (isIndexed || isWatched) {
             return this.tableAt(on + 1);
         }
         const start = this.words.findIndex(({ key }, index) => key === "TABLE" && /^(?:ALTER|CREATE)$/.test(this.key(index - 1))) + 1;
@@ -326,6 +347,20 @@ export class QueryNames {
         }
         const beside = this.words.findIndex(({ key }, index) => index >= start && !/^(?:EXISTS|IF|NOT|ONLY)$/.test(key));
         return beside < 0 ? undefined : this.tableAt(beside);
+    }
+
+    /** Returns the table before a dot in `COMMENT ON COLUMN t.` and `OWNED BY t.`. */
+    public describedAt(offset: number): Source | undefined {
+        const last = this.words.findLastIndex(({ start }) => start < offset) - 1;
+        let first = last;
+        while (this.key(first - 1) === ".") {
+            first -= 2;
+        }
+        const isDescribed = /^(?:ON COLUMN|OWNED BY)$/.test(`${this.key(first - 2)} ${this.key(first - 1)}`);
+        const table = isDescribed
+            ? this.words.slice(first, last + 1).flatMap((_, at) => (at % 2 === 0 ? this.nameAt(first + at) : []))
+            : [];
+        return table.length > 0 ? { name: table.at(-1)!, table } : undefined;
     }
 
     /** Returns a table by its name in a definition, where it has no alias. */
@@ -397,23 +432,26 @@ export class QueryNames {
         while (/^(?:IF|NOT|EXISTS)$/.test(this.key(name))) {
             name += 1;
         }
+        const table: string[] = [];
         while (this.key(name + 1) === "." && this.isName(name + 2)) {
+            table.push(this.nameAt(name));
             name += 2;
         }
         if (!this.isName(name)) {
             return [];
         }
+        const made = { name: this.nameAt(name), ...(table.length > 0 && { table: [...table, this.nameAt(name)] }) };
         const isList = this.key(name + 1) === "(" && !/^(?:LIKE|SELECT|WITH)$/.test(this.key(name + 2));
         if (isList) {
             const columns = this.key(index) === "VIEW" ? this.listed(name + 1) : this.definedColumns(name + 1);
-            return [{ name: this.nameAt(name), columns }];
+            return [{ ...made, columns }];
         }
         const bracket = this.outer[index]!;
         const end = this.words.findIndex(({ key }, at) => at > name && key === ";" && this.outer[at] === bracket);
         const as = this.words.findIndex(({ key }, at) => at > name && key === "AS" && this.outer[at] === bracket);
         const last = end < 0 ? this.words.length : end;
         const columns = as > 0 && as < last ? this.outputBetween(as + 1, last, this.key(as + 1) === "(" ? as + 1 : bracket) : [];
-        return [{ name: this.nameAt(name), ...(columns.length > 0 && { columns }) }];
+        return [{ ...made, ...(columns.length > 0 && { columns }) }];
     }
 
     private definedColumns(bracket: number): Column[] {

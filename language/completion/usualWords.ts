@@ -100,7 +100,7 @@ export function usualBehind(engine: EngineId, before: readonly Word[], isTrigger
     const grant = before.findLastIndex(({ key }) => grants.test(key) || /^(?:FROM|TO|;)$/.test(key));
     if (grants.test(before[grant]?.key ?? "")) {
         const hasObject = before.some(({ key }, at) => at > grant && key === "ON");
-        if (last === "," && !hasObject) {
+        if ((last === "," || grant === before.length - 1) && !hasObject) {
             return privileges;
         }
         // The other grammars know this already.
