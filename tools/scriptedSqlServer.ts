@@ -179,6 +179,8 @@ export interface Conversation {
     send(answer: Buffer, bytesInPacket?: number): void;
     /** The server's number for the transaction of the last batch. */
     transaction: bigint;
+    /** What a cancelled batch still reports before it ends. */
+    lastWords: Buffer;
     hangUp(): void;
 }
 
@@ -237,6 +239,7 @@ export async function startScriptedSqlServer(
         let isAnswered = true;
         const conversation: Conversation = {
             transaction: 0n,
+            lastWords: Buffer.alloc(0),
             send(answer, bytesInPacket) {
                 isAnswered = true;
                 wire.write(packets(answer, bytesInPacket));
@@ -258,7 +261,7 @@ export async function startScriptedSqlServer(
                     break;
                 case kinds.attention:
                     if (!isAnswered) {
-                        conversation.send(say.done({ last: true, failed: true }));
+                        conversation.send(Buffer.concat([conversation.lastWords, say.done({ last: true, failed: true })]));
                     }
                     conversation.send(attentionDone);
                     break;

@@ -45,6 +45,8 @@ async function runBatch({ connection, lifeline, statements }: MssqlBatchSession,
             const { code } = (error ?? {}) as NodeJS.ErrnoException;
             if (code === "ECANCEL") {
                 sink.message({ severity: "info", text: "The server stopped the batch." });
+                // The end of a cancelled statement isn't reported, but it may have ended the transaction.
+                statements.statementEnded({ curCmd: 0 }, false, connection.inTransaction, (message) => sink.message(message));
             } else if (code === "UNKNOWN") {
                 // It reported a failure without an error message, as it does after faults of its own.
                 sink.message({ severity: "error", text: "The server failed without giving a reason. The results may be wrong." });

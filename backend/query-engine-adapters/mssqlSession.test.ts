@@ -188,6 +188,20 @@ test("the server pauses while rows can't be stored, and a cancelled batch leaves
     }
 });
 
+test("if a cancel ends the transaction, that is said at once and not with the next statement", async () => {
+    const session = await open((batch, conversation) => {
+        conversation.lastWords = say.transactionEnds("rollback");
+        return batch === "wait" ? undefined : Buffer.concat([say.transactionBegins(7), say.done({ rows: 3, kind: "insert", last: true })]);
+    });
+    await recordRun(session, "begin, insert");
+    const running = recordRun(session, "wait");
+    await wait(100);
+    session.cancel();
+    expect((await running).told).toMatchObject([{ severity: "info" }, { text: expect.stringContaining("3 rows") as string }]);
+    expect(session.transaction()).toBe("none");
+    expect((await recordRun(session, "begin, insert")).told).toEqual([{ changed: 3 }]);
+});
+
 test("actual plans follow the results, and nothing is sent between two batches with plans", async () => {
     const plan = `<ShowPlanXML xmlns="http://schemas.microsoft.com/sqlserver/2004/07/showplan" Version="1.5"/>`;
     const batches: string[] = [];
