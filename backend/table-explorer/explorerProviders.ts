@@ -298,21 +298,23 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         nullsFirst: true,
         dropsNullOrder: false,
         value(column, value, values) {
-            const { type, kind, codePage, isAssigned = false } = column;
+            const { type, kind, codePage, collation, isAssigned = false } = column;
             if (typeof value !== "string") {
                 return binaryValueSql("mssql", value);
             }
             refuseOtherNumber(column, value);
             refuseUnclearTime(column, value);
             const parameter = `@p${numberOf(values, kind === "xml" ? withoutEncoding(value) : value)}`;
-            // A column stores a text by its own collation, while CONVERT would use that of the database and lose other letters.
+            // The server itself converts a text to the column's collation.
             const isKept = unconverted.test(type) || kind === "binary" || (isAssigned && kind === "text");
             // Without its letters, the text would match others.
             const isForeign = codePage !== undefined && !hasLetters(codePage, value);
             if (isKept || isForeign) {
                 return parameter;
             }
-            const converted = (to: string): string => `CONVERT(${to}, ${parameter}${mssqlStyle(column)})`;
+            // CONVERT would lose the letters that the database's own collation doesn't have.
+            const text = collation === undefined ? parameter : `${parameter} COLLATE ${collation}`;
+            const converted = (to: string): string => `CONVERT(${to}, ${text}${mssqlStyle(column)})`;
             return isTooExact(type, value) ? `CONVERT(${type}, ${converted("datetime2")})` : converted(mssqlType(type, value));
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),

@@ -166,6 +166,18 @@ test("a filter for Łódź doesn't find Lodz, although a varchar column of SQL S
     expect(found).toEqual(["@p1", "CONVERT(varchar(max), @p1)"]);
 });
 
+test("the next page after Łódź begins there, even if only the column and not the database can store its letters", async () => {
+    const collate = "Latin1_General_100_CI_AS_SC_UTF8";
+    const town: Column = { ...column("town", "varchar(9)", "text"), value: { from: "nothing" }, comment: "", options: { collate } };
+    const table: Table = { ...describe("table", "sales", "t"), columns: [town], indexes: [], foreignKeys: [], checks: [] };
+    const shape = tableShape("mssql", table, [{ name: "town", type: "varchar(9)", kind: "text" }], [table], []);
+    const queries = new TableQueries({ engine: "mssql", place, shape });
+    const [page] = queries.page({ filters: [], order: [{ column: "town" }] }, { values: ["Łódź"] }).statements;
+    const { text } = page!(9);
+    expect(text).toContain(`town > CONVERT(varchar(max), @p1 COLLATE ${collate})`);
+    expect(await errorsIn("mssql", text)).toEqual([]);
+});
+
 /** A value as the statement contains it. */
 function written(engine: EngineId, type: string, value: string): string | undefined {
     const columns = [column("id", "int", "integer"), column("own", type, "integer")];

@@ -25,6 +25,8 @@ export interface ExplorerColumn extends ResultColumn {
     nullable: boolean;
     /** The type with its list of values, which results leave out. */
     wholeType?: string;
+    /** In SQL Server, the collation of a column's texts if it isn't that of the database. */
+    collation?: string;
     /** Whether the database supplies a value if none is given. */
     hasDefault: boolean;
     /** Whether an index starts with this column, so that the server can sort by it without reading all rows. */

@@ -8,6 +8,8 @@ export interface StatementValues {
 export interface ValueColumn extends Pick<ResultColumn, "type" | "kind" | "codePage"> {
     /** The storage class of the value, which can differ for each value in SQLite. */
     storage?: string;
+    /** See `ExplorerColumn`. */
+    collation?: string;
     /** Whether the column gets the value, and isn't only compared with it. */
     isAssigned?: boolean;
 }

@@ -148,7 +148,7 @@ export function tableShape(
     const isWhole = !numbers.includes(-1);
     return {
         columns: columns.map((column): ExplorerColumn => {
-            const { nullable = true, value = { from: "nothing" }, type } = known.get(column.name) ?? {};
+            const { nullable = true, value = { from: "nothing" }, type, options } = known.get(column.name) ?? {};
             const fixed = whyFixed(engine, known.get(column.name), column.type);
             return {
                 ...column,
@@ -156,6 +156,7 @@ export function tableShape(
                 ...(column.type === "enum" && type !== undefined && { wholeType: type }),
                 ...(engine === "mssql" && sentAsText.test(type ?? "") && { type }),
                 ...(isEncrypted(type, column.type) && { type: "varbinary" }),
+                ...(engine === "mssql" && options?.collate !== undefined && { collation: options.collate }),
                 hasDefault: value.from !== "nothing",
                 isIndexed: indexed.has(column.name),
                 ...(fixed && { fixed }),
