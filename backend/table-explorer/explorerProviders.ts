@@ -331,6 +331,13 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
                 // Style 1 writes bytes as the table shows them.
                 return `CONVERT(nvarchar(max), CONVERT(varbinary(max), ${name}), 1)`;
             }
+            // The server would write only two decimal places of an amount of money, and six digits of a float.
+            if (/money$/i.test(column.type)) {
+                return `CONVERT(nvarchar(max), ${name}, 2)`;
+            }
+            if (/^(?:float|real)$/i.test(column.type)) {
+                return `FORMAT(${name}, 'R', 'en-US')`;
+            }
             return /char|text/i.test(column.type) ? name : toMssqlText(name, column);
         },
         hasLetterChoices: true,

@@ -166,6 +166,16 @@ test("a filter for Łódź doesn't find Lodz, although a varchar column of SQL S
     expect(found).toEqual(["@p1", "CONVERT(varchar(max), @p1)"]);
 });
 
+test.each([
+    ["money", "CONVERT(nvarchar(max), c, 2)"],
+    ["float", "FORMAT(c, 'R', 'en-US')"],
+])("a part of a number is searched for in all digits of SQL Server's %s", async (type, text) => {
+    const filter = { column: "c", is: "contained", value: "5678" } as const;
+    const found = filterSql(explorerProviders.mssql, "c", column("c", type, "number"), filter, { parameters: [] });
+    expect(found).toBe(`(${text} LIKE @p1 ESCAPE '!')`);
+    expect(await errorsIn("mssql", `SELECT 1 FROM t WHERE ${found}`)).toEqual([]);
+});
+
 test("the next page after Łódź begins there, even if only the column and not the database can store its letters", async () => {
     const collate = "Latin1_General_100_CI_AS_SC_UTF8";
     const town: Column = { ...column("town", "varchar(9)", "text"), value: { from: "nothing" }, comment: "", options: { collate } };
