@@ -1,7 +1,7 @@
 // All areas write files through this module.
 import { createHash, randomBytes } from "node:crypto";
-import { renameSync } from "node:fs";
-import { link, open, readFile, readdir, rename, rm, stat, type FileHandle } from "node:fs/promises";
+import { existsSync, renameSync } from "node:fs";
+import { link, open, readFile, readdir, rename, rm, type FileHandle } from "node:fs/promises";
 import { hostname } from "node:os";
 import { dirname, join } from "node:path";
 import { platform } from "node:process";
@@ -44,6 +44,15 @@ const mostTries = platform === "win32" ? 20 : 1;
 const pause = 50;
 const mayBeHeld = (error: unknown): boolean => ["EACCES", "EBUSY", "EPERM"].includes(codeOf(error));
 
+/** Windows only says that replacing an open file isn't permitted. */
+function whyNotMoved(error: unknown, to: string): unknown {
+    if (platform !== "win32" || !mayBeHeld(error) || !existsSync(to)) {
+        return error;
+    }
+    const message = `${to} can't be replaced. If it is open in another program, close it there and try again.`;
+    return Object.assign(new Error(message, { cause: error }), { code: "EBUSY" });
+}
+
 export async function moveFile(from: string, to: string): Promise<void> {
     for (let tries = 1; ; tries++) {
         try {
@@ -51,7 +60,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
             return;
         } catch (error) {
             if (tries === mostTries || !mayBeHeld(error)) {
-                throw error;
+                throw whyNotMoved(error, to);
             }
             await wait(pause);
         }
@@ -73,6 +82,10 @@ export function moveFileSync(from: string, to: string): void {
     }
 }
 
+/** Removes a file that is no longer needed. On Windows, it stays if another program keeps it open for too long. */
+export const discardFile = (path: string): Promise<void> =>
+    rm(path, { force: true, ...(platform === "win32" && { maxRetries: 6, retryDelay: pause }) }).catch(() => {});
+
 /**
  * Moves a file to a name if that name is free, and returns whether it was. On disks without hard links, another program could take the name
  * between the check and the move.
@@ -80,18 +93,14 @@ export function moveFileSync(from: string, to: string): void {
 export async function moveToFreeName(from: string, to: string): Promise<boolean> {
     try {
         await link(from, to);
-        await rm(from);
-        return true;
     } catch (error) {
-        const isTaken = await stat(to).then(
-            () => true,
-            () => false,
-        );
-        if (codeOf(error) === "EEXIST" || isTaken) {
+        if (codeOf(error) === "EEXIST" || existsSync(to)) {
             return false;
         }
+        await moveFile(from, to);
+        return true;
     }
-    await moveFile(from, to);
+    await discardFile(from);
     return true;
 }
 
@@ -130,7 +139,7 @@ export async function replaceFile(
         }
         await put(fresh, path);
     } catch (error) {
-        await rm(fresh, { force: true }).catch(() => {});
+        await discardFile(fresh);
         throw error;
     }
     await syncFolder(folder);

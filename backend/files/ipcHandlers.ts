@@ -1,3 +1,4 @@
+import { platform } from "node:process";
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { FileProcess } from "./fileProcess.ts";
 import { watchFile } from "./fileWatch.ts";
@@ -5,9 +6,16 @@ import { wholePath } from "./folders.ts";
 import { createRecentFolders } from "./recentFolders.ts";
 import { FILE_CHANNELS, type FileRequests, type Place } from "./requests.ts";
 
+/** Windows reports such a name as a missing folder. */
+const notInNames = /[<>"|?*]|(?<!^[a-z]):/i;
+
 function checked(path: string): string {
     if (typeof path !== "string" || path === "" || path.includes("\0")) {
         throw new TypeError("A path has to be the text of a file's or folder's path.");
+    }
+    const [refused] = (platform === "win32" && notInNames.exec(path)) || [];
+    if (refused !== undefined) {
+        throw new Error(`Windows doesn't allow ${refused} in names. Choose another one.`);
     }
     return wholePath(path);
 }

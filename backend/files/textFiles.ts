@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { Stats } from "node:fs";
-import { access, chmod, chown, constants, open, readFile, realpath, rm, stat } from "node:fs/promises";
+import { access, chmod, chown, constants, open, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
-import { moveFile, moveToFreeName, replaceFile } from "../../desktop/safeFiles.ts";
+import { discardFile, moveFile, moveToFreeName, replaceFile } from "../../desktop/safeFiles.ts";
 import { codeOf, explained, ifThere } from "./problems.ts";
 import type { FileState, SaveOutcome, TextFile, TextFormat } from "./requests.ts";
 import { decodeText, encodeText, EncodingError, encodingNames, restoreLineEnds } from "./textFormat.ts";
@@ -79,7 +79,7 @@ export async function readText(path: string, encoding?: TextFormat["encoding"]):
 export async function putWhereNothingIs(fresh: string, path: string): Promise<boolean> {
     const isPut = await moveToFreeName(fresh, path);
     if (!isPut) {
-        await rm(fresh);
+        await discardFile(fresh);
     }
     return isPut;
 }
@@ -92,7 +92,7 @@ export async function putInPlaceOf(known: string, fresh: string, path: string): 
     // If the computer crashes at that moment, the user finds the file by this name.
     const aside = join(dirname(path), `before-saving-${randomBytes(4).toString("hex")}${extname(path)}`);
     if ((await ifThere(moveFile(path, aside).then(() => true))) === undefined) {
-        await rm(fresh);
+        await discardFile(fresh);
         return false;
     }
     const isPut = await putWhereNothingIs(fresh, path).catch(async (error: unknown) => {
@@ -101,7 +101,7 @@ export async function putInPlaceOf(known: string, fresh: string, path: string): 
     });
     const wasKnown = stampOf(await readFile(aside)) === known;
     if (wasKnown) {
-        await rm(aside);
+        await discardFile(aside);
     } else if (isPut) {
         await moveFile(aside, path);
     }
@@ -131,10 +131,10 @@ async function writeInto(path: string, bytes: Uint8Array, before: Uint8Array): P
     }
 }
 
-/** Whether a new file of this user can have the same owner and group. */
+/** Whether a new file of this user can have the same owner and group. On Windows, it wouldn't even keep who may read it. */
 function isOwn({ uid, gid }: Stats): boolean {
     const [user, groups] = [process.getuid?.(), process.getgroups?.() ?? []];
-    return user === undefined || (uid === user && (user === 0 || gid === process.getgid!() || groups.includes(gid)));
+    return user !== undefined && uid === user && (user === 0 || gid === process.getgid!() || groups.includes(gid));
 }
 
 /** Whether the file must be changed in place: it has another owner or group, or hard links, or its folder can't be written to. */
