@@ -1,4 +1,4 @@
-import { open, readFile, rm } from "node:fs/promises";
+import { open, readFile, rm, truncate } from "node:fs/promises";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { LONGEST_HISTORY } from "./requests.ts";
@@ -20,12 +20,13 @@ async function goOn(path: string, bytes: Uint8Array, from: number): Promise<void
         if (from > size) {
             throw new Error(`The history of this tab ends at byte ${size}, so it can't continue at ${from}. Write it from the start.`);
         }
-        await file.truncate(from);
+        // Windows doesn't let a file be cut through a handle that can only append.
+        await truncate(path, from);
         try {
             await file.writeFile(bytes);
             await file.datasync();
         } catch (error) {
-            await file.truncate(from);
+            await truncate(path, from);
             throw error;
         }
     } finally {
