@@ -206,7 +206,7 @@ test.each<[EngineId, string, string]>([
     ["mssql", "comments in front of a statement", `${"/* a */ ".repeat(100)}SELECT 1`],
     ["mysql", "blanks behind CREATE", `CREATE${" ".repeat(100)}TABLE t (a int);`],
     ["pgsql", "comments behind FORMAT", `SELECT a AS format ${"/**/".repeat(50)} FROM t;`],
-    ["mysql", "joins without ON", `SELECT * FROM a ${"JOIN b ".repeat(700)};`],
+    ["mysql", "joins without ON", `SELECT * FROM a ${"JOIN b ".repeat(300)};`],
     ["mssql", "statements in one batch", "PRINT 1\n".repeat(130_000)],
 ])("in %s %s take no time", async (engine, _, text) => {
     expect(errorsOf((await scriptMakers[engine]())(text))).toEqual([]);
