@@ -1,5 +1,4 @@
 import { createTurns } from "../../desktop/turns.ts";
-import { explainedFailure } from "../connections/refusals.ts";
 import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import { createKeptSessions, type KeptSessions } from "../sessions/keptSessions.ts";
@@ -52,11 +51,7 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
                     // A change that waited for its turn is meant for the server that the connection led to at the time.
                     throw new Error(`The connection ${name} has been changed in the meantime, so nothing was sent.`);
                 }
-                try {
-                    return await open(connection);
-                } catch (error) {
-                    throw explainedFailure(engine, error);
-                }
+                return open(connection);
             },
             (session) => task(askIn(session), session),
         );

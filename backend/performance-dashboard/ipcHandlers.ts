@@ -1,6 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { Ipc } from "../../desktop/ipc.ts";
-import { explainedFailure } from "../connections/refusals.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import type { PerformanceProvider } from "./performanceProvider.ts";
@@ -39,20 +38,7 @@ export function registerPerformanceDashboardIpcHandlers(ipc: Ipc, { userData, op
     async function watchOf(connection: string): Promise<PerformanceWatch> {
         const target = await targetOf(connection);
         const key = JSON.stringify(target.connection);
-        const watch =
-            watches.get(key)
-            ?? createPerformanceWatch(
-                target.connection,
-                providerOf(target),
-                async () => {
-                    try {
-                        return await open(connection);
-                    } catch (error) {
-                        throw explainedFailure(target.connection.engine, error);
-                    }
-                },
-                history,
-            );
+        const watch = watches.get(key) ?? createPerformanceWatch(target.connection, providerOf(target), () => open(connection), history);
         watches.set(key, watch);
         return watch;
     }

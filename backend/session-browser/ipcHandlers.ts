@@ -1,7 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { AskRows } from "../catalogQuery.ts";
-import { explainedFailure } from "../connections/refusals.ts";
 import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { ownSessionNumbers } from "../sessions/sessionProcess.ts";
@@ -68,13 +67,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         asked.set(nameOf(server), key);
         return sessions.within(
             key,
-            async () => {
-                try {
-                    return await open(server.connection, server.database);
-                } catch (error) {
-                    throw explainedFailure(connection.engine, error);
-                }
-            },
+            () => open(server.connection, server.database),
             async (session) => {
                 const signal = AbortSignal.timeout(patience);
                 try {

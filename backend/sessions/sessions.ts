@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { explainedFailure } from "../connections/refusals.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -28,7 +29,7 @@ const mostAtOnce = 2_000_000;
 export interface Sessions {
     handlers: Handlers<SessionRequests>;
     results: ResultStore;
-    /** Opens a separate session for a part of the back end. The caller must close it. */
+    /** Opens a separate session for a part of the back end. The caller must close it. Refusals are explained. */
     open(
         connection: string,
         database?: string,
@@ -171,7 +172,7 @@ export function createSessions({
                 return await openBackendSession(processes, { ...inDatabase(target, database), ...more }, signal);
             } catch (error) {
                 void refused(connection, error as Error, target);
-                throw error;
+                throw explainedFailure(target.connection.engine, error);
             }
         },
         standing: () => [...sessions].map(([owner, { state, entries }]) => ({ owner, state, entries })),
