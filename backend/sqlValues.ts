@@ -12,6 +12,13 @@ export function isSqliteNumber(text: string): boolean {
     return text !== "NaN" && String(same) === text.replace(/\.0$/, "");
 }
 
+/** Oracle's names for values of its binary numbers that have no digits. */
+const oracleLimits: Partial<Record<string, string>> = {
+    Infinity: "BINARY_DOUBLE_INFINITY",
+    "-Infinity": "-BINARY_DOUBLE_INFINITY",
+    NaN: "BINARY_DOUBLE_NAN",
+};
+
 function numberSql(engine: EngineId, text: string, type: string): string {
     if (engine === "sqlite") {
         if (/^-?Infinity$/.test(text)) {
@@ -20,8 +27,14 @@ function numberSql(engine: EngineId, text: string, type: string): string {
         // A column may contain any text. One that looks like a number is only written as a number if it doesn't change.
         return isSqliteNumber(text) ? text : textInSql(engine, text);
     }
-    // Without an exponent, SQL Server reads a decimal number first, and the last digits may change when it becomes a float.
-    const ending = engine === "mssql" && /^(?:float|real|double)/i.test(type) && !/e/i.test(text) ? "e0" : "";
+    const isBinary = engine === "oracle" && /^binary_/i.test(type);
+    if (isBinary && oracleLimits[text]) {
+        return oracleLimits[text];
+    }
+    // Without an exponent, SQL Server reads a decimal number first, and the last digits may change when it becomes a float. So does Oracle
+    // without a d, and its decimal numbers have a smaller range.
+    const isFloat = engine === "mssql" && /^(?:float|real|double)/i.test(type);
+    const ending = isFloat && !/e/i.test(text) ? "e0" : isBinary && /e/i.test(text) ? "d" : "";
     return plainNumber.test(text) ? text + ending : quotedText(engine, text);
 }
 

@@ -119,6 +119,8 @@ test("values are written so that each engine reads them correctly", () => {
     const versioned = insertStatements({ columns, engine: "mssql", withNames: true }, "t");
     expect(written(versioned, [["1", Buffer.from("00000000000007d1", "hex")]])).toBe("INSERT INTO t ([id]) VALUES\n(1);\n");
     expect(valueSql("mssql", { kind: "number", type: "float" }, "0.30000000000000004")).toBe("0.30000000000000004e0");
+    const binary = ["1.5e-200", "-Infinity", "0.1"].map((value) => valueSql("oracle", { kind: "number", type: "BINARY_DOUBLE" }, value));
+    expect(binary).toEqual(["1.5e-200d", "-BINARY_DOUBLE_INFINITY", "0.1"]);
     expect(valueSql("mssql", { kind: "xml" }, '<?xml version="1.0" encoding="UTF-8"?><a encoding="b"/>')).toBe(
         `N'<?xml version="1.0"?><a encoding="b"/>'`,
     );
