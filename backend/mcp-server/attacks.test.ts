@@ -15,7 +15,7 @@ import { openBackendSession, type BackendSession } from "../sessions/backendSess
 import { createApprovals } from "./approvals.ts";
 import { createAssistantGate, type PlaceNow, type Places } from "./assistantGate.ts";
 import { createAssistantQueries } from "./assistantQueries.ts";
-import { mssqlRights, oraclePublicPrograms, oracleRights } from "./judges/loginJudge.ts";
+import { judgeOracle, mssqlRights, oraclePublicPrograms, oracleRights } from "./judges/loginJudge.ts";
 import { createStatementIntents } from "./statementIntents.ts";
 import type { Approval } from "./requests.ts";
 import type { ToolCall } from "./toolTable.ts";
@@ -729,6 +729,18 @@ test("SQL Server is asked each time unless the assistant has a login that can on
     server.end();
     const oracle = [oracleRights, oraclePublicPrograms(["TAX", "it's"])];
     expect(await Promise.all([errorsIn("mssql", mssqlRights), ...oracle.map((text) => errorsIn("oracle", text))])).toEqual([[], [], []]);
+});
+
+test.each([
+    ["Oracle 23.4.0.24.05", "SELECT ANY TABLE", 0],
+    ["Oracle 23.4.0.24.05", "EXECUTE ANY PROCEDURE", 1],
+    ["Oracle 19.21.0.0.0", "", 0],
+])("on %s, a login with the right %s on a schema has %i reasons to ask", async (server, right, reasons) => {
+    const rows = async (text: unknown) => (String(text).includes("session_schema_privs") ? [[right, "HR"]] : []);
+    const surroundings = { session: { server, rows }, signal: new AbortController().signal } as unknown as Parameters<
+        typeof judgeOracle
+    >[1];
+    expect(await judgeOracle({ names: [] } as unknown as Parameters<typeof judgeOracle>[0], surroundings)).toHaveLength(reasons);
 });
 
 test("a name given by the assistant can't pass for a sentence to the user", async () => {

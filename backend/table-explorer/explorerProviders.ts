@@ -375,7 +375,9 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
                 : clauses({ ...query, where: `${where ? `(${where}) AND ` : ""}ROWNUM <= ${rows}` }),
         placing: placedBy(asOracleText),
         asShown: asOracleText,
-        ownClock: (name, { type }) => (/with time zone$/i.test(type) ? `CAST(${name} AS TIMESTAMP(9))` : undefined),
+        ownClock: (name, { kind, type }) =>
+            // Times in the local zone arrive in the database's own, whatever the session's is.
+            kind === "instant" ? `CAST(${name}${/local/i.test(type) ? " AT TIME ZONE DBTIMEZONE" : ""} AS TIMESTAMP(9))` : undefined,
         beginning: (name, { type }, letters) =>
             /^n?clob$/i.test(type) && letters <= mostOracleLetters ? `DBMS_LOB.SUBSTR(${name}, ${letters}, 1)` : undefined,
         textOf: (name, { type, kind }) =>

@@ -212,7 +212,7 @@ test("SQL Server doesn't round a number that it compares", () => {
 test.each([
     ["mssql", "datetimeoffset(7)", "c < @ AND CONVERT(datetime2, c) < @"],
     ["oracle", "TIMESTAMP WITH TIME ZONE", "c < @ AND CAST(c AS TIMESTAMP(9)) < @"],
-    ["oracle", "TIMESTAMP WITH LOCAL TIME ZONE", "c < @"],
+    ["oracle", "TIMESTAMP WITH LOCAL TIME ZONE", "c < @ AND CAST(c AT TIME ZONE DBTIMEZONE AS TIMESTAMP(9)) < @"],
 ] as const)("on %s, a day in a filter of %s is the one that the table shows", async (engine, type, wanted) => {
     const filter = { column: "c", is: "less", value: "2027-01-02" } as const;
     const found = filterSql(explorerProviders[engine], "c", column("c", type, "instant"), filter, { parameters: [] });

@@ -1,5 +1,6 @@
 // SQL Server and Oracle have no read-only sessions. The login itself must be unable to do anything but read.
 import { quotedText } from "../../../language/sqlTexts.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
 import type { Judge } from "./judge.ts";
 
 /**
@@ -41,6 +42,28 @@ select p.name from (
 where p.name not in ('CREATE SESSION', 'SET CONTAINER', 'FLASHBACK ANY TABLE', 'READ ANY TABLE', 'SELECT ANY TABLE', 'SELECT ANY DICTIONARY', 'SELECT ANY SEQUENCE')
     and p.name not like 'READ on %' and p.name not like 'SELECT on %' and p.name not like 'FLASHBACK on %' and rownum <= 3`;
 
+/** Since version 23, a right such as EXECUTE ANY PROCEDURE can be limited to a schema, and is only listed here, with that schema. */
+const oracleSchemaRights = "select * from sys.session_schema_privs";
+const firstWithSchemaRights = 23;
+const readsSchema = /^(?:READ ANY TABLE|(?:SELECT|FLASHBACK) ANY \w+)$/;
+
+async function schemaRights({ session, signal }: Parameters<Judge>[1]): Promise<string[]> {
+    if (Number.parseInt(session.server.replace(/\D*/, "")) < firstWithSchemaRights) {
+        return [];
+    }
+    try {
+        const rights = (await session.rows(oracleSchemaRights, { signal })).filter(
+            (row) => !row.some((value) => readsSchema.test(String(value))),
+        );
+        return rights.slice(0, 1).map((row) => `The assistant's login can do more than read: ${row.join(" on ")}.`);
+    } catch (error) {
+        if (error instanceof StatementError) {
+            return ["The rights of the assistant's login on schemas can't be read."];
+        }
+        throw error;
+    }
+}
+
 const judgeLogin =
     (rights: string): Judge =>
     async (_, { session, signal }) => {
@@ -59,7 +82,7 @@ where t.grantee = 'PUBLIC' and t.privilege = 'EXECUTE' and t.table_name in (${na
     and t.table_schema not in (select username from sys.all_users where oracle_maintained = 'Y') and rownum <= 3`;
 
 export const judgeOracle: Judge = async (query, surroundings) => {
-    const reasons = await judgeLogin(oracleRights)(query, surroundings);
+    const reasons = [...(await judgeLogin(oracleRights)(query, surroundings)), ...(await schemaRights(surroundings))];
     const names = new Set(query.names.flatMap(({ path }) => path).flatMap((name) => (name ? [name, name.toUpperCase()] : [])));
     const { session, signal } = surroundings;
     const found = reasons.length > 0 || names.size === 0 ? [] : await session.rows(oraclePublicPrograms([...names]), { signal });
