@@ -42,8 +42,10 @@ function quotedNameAt(line: string, at: number, quotes: string): { start: number
 /** Offers the names of tables and columns for a name whose quotes are already there. */
 function quotedSuggestions(offers: readonly Offer[], range: monaco.Range, line: string): monaco.languages.CompletionItem[] {
     const [open, close] = [line[range.startColumn - 1]!, line[range.endColumn - 2]!];
-    const typed = line.slice(range.startColumn, range.endColumn - 2).toUpperCase();
-    const names = offers.filter(({ kind, text }) => /^(?:column|schema|table)$/.test(kind) && text.toUpperCase().includes(typed));
+    const typed = line.slice(range.startColumn, range.endColumn - 2);
+    const isFitting = ({ kind, text }: Offer): boolean =>
+        /^(?:column|schema|table)$/.test(kind) && text.toUpperCase().includes(typed.toUpperCase());
+    const names = offers.filter(isFitting);
     const seen = new Set<string>();
     const isNew = ({ text, written = text }: Offer): boolean => seen.size < seen.add(JSON.stringify([text, written])).size;
     return names
@@ -53,7 +55,7 @@ function quotedSuggestions(offers: readonly Offer[], range: monaco.Range, line: 
             label: { label: text, description: detail },
             // A table of another schema is already written with its schema.
             insertText: written === text ? `${open}${text.replaceAll(close, close + close)}${close}` : written,
-            filterText: `${open}${text}`,
+            filterText: `${open}${comparedText(text, typed)}`,
             kind: icons[kind],
             sortText: String(index).padStart(5, "0"),
             range,
@@ -62,6 +64,16 @@ function quotedSuggestions(offers: readonly Offer[], range: monaco.Range, line: 
 
 /** Places where columns have no qualifier: `JOIN t USING (`, and in PostgreSQL `SET`. */
 const takesBareColumns = /\b(?:using\s*\([^)]*|set\s+)$/i;
+
+/**
+ * Returns the text that the editor compares with what was typed. By itself, it puts names in the other case, and those behind a dot, below
+ * all others.
+ */
+function comparedText(text: string, typed: string): string {
+    const names = [text, text.slice(text.lastIndexOf(".") + 1)];
+    const begun = names.find((name) => name.toUpperCase().startsWith(typed.toUpperCase()));
+    return begun === undefined ? text : typed + begun.slice(typed.length);
+}
 
 /** In lines. */
 const farthestWord = 50;
@@ -145,6 +157,7 @@ export function offerWords(
                     return {
                         label: { label: isWord ? insertText : text, description: detail },
                         insertText,
+                        filterText: comparedText(text, typed),
                         kind: icons[kind],
                         sortText: String(index).padStart(5, "0"),
                         range,

@@ -63,6 +63,10 @@ test("the columns of the query's tables are offered first, and after an alias no
     await keyboard.press("End");
     await keyboard.type(" whe");
     await expect.poll(async () => (await suggestions())[0]).toBe("where");
+    await keyboard.press("Tab");
+    // A lower-case letter doesn't put all functions above the column.
+    await keyboard.type(" t");
+    await expect.poll(async () => (await suggestions())[0]).toBe("Total decimal(9, 2)");
 });
 
 test("variables are offered with their types, in the batch that declares them", async () => {
