@@ -276,7 +276,9 @@ function runCommandOf(event: KeyboardEvent): void {
         return;
     }
     // An open dialog or menu gets all keys. A dialog can lose the focus, for example when its button is disabled.
-    if (document.querySelector(".overlay") || (event.target as Element).closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
+    // The editor's search only calls itself one.
+    const holder = (event.target as Element).closest('[role="dialog"]:not(.find-widget), [role="alertdialog"], [role="menu"]');
+    if (holder || document.querySelector(".overlay")) {
         if (isKeyOfBrowser(keysOf(event))) {
             event.preventDefault();
         }
@@ -288,8 +290,12 @@ function runCommandOf(event: KeyboardEvent): void {
     const isForShell = !onMac && /^Ctrl\+[A-Z]$/.test(pressed) && isHere("[data-shell]");
     // In the sidebar, F5 refreshes what is selected there. People who expect that must not run a script.
     const isForSide = pressed === "F5" && isHere('[data-region="side"]');
+    // The search selects what it finds, which would then run alone.
+    const isForSearch = /^(?:F5|Ctrl\+Enter)$/.test(pressed) && isHere(".find-widget");
     const command =
-        isForShell || isForSide ? undefined : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
+        isForShell || isForSide || isForSearch
+            ? undefined
+            : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
     if (command) {
         event.preventDefault();
         event.stopPropagation();

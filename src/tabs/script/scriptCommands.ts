@@ -20,8 +20,8 @@ export function offerEditing(loaded: Editing): void {
 /** The script at the moment of the key press, even if the command's own code still has to be loaded. */
 export const scriptNow: Editing["scriptNow"] = (id) => editing?.scriptNow(id);
 
-/** Not the text of a value next to the results. */
-const inScript = ".script-host";
+/** Not the editor's search, or the text of a value next to the results. */
+const inScript = ".script-host .native-edit-context";
 
 /** One of the editor's own actions. Outside the script, its keys are free for other commands. */
 const inText = (label: string, action: string, ...keys: string[]): ScriptCommand => ({

@@ -28,9 +28,13 @@ test("a script stays linked to its file, the file keeps its encoding, and other 
     // The second save doesn't mistake the first one for a change by another program.
     await keyboard.press("Control+S");
     await keyboard.type("\n");
+    // The keys of the window also work in the editor's search.
+    await keyboard.press("Control+F");
+    await page.locator(".find-widget :focus").waitFor();
     await keyboard.press("Control+S");
     await expect.poll(onDisk).toBe("\ufeff-- é\r\nSELECT 1;\r\n");
     await page.getByLabel("Not saved").waitFor({ state: "detached" });
+    await keyboard.press("Escape");
 
     writeFileSync(path, "\ufefftheirs", "utf16le");
     let typed = "";
