@@ -45,7 +45,7 @@ function withOneClustered(engine: EngineId, indexes: readonly Index[]): Index[] 
 
 /** Types whose values contain no letters. */
 const withoutLetters =
-    /^(?:(?:big|small|tiny|medium)?(?:int|serial)|integer|decimal|numeric|number|real|float|double|date|time|bool|uuid|bytea|(?:var)?binary|(?:tiny|medium|long)?blob|bit|money|year)/i;
+    /^(?:(?:big|small|tiny|medium)?(?:int|serial)|integer|decimal|numeric|number|real|float|double|date|time|bool|uuid|bytea|(?:var)?binary|(?:tiny|medium|long)?blob|bit|money|year|json|inet|interval)/i;
 
 /** In MySQL, the current time as a default must have as many digits as the column. */
 function withDigitsOf(type: string, expression: string): string {

@@ -56,6 +56,9 @@ const isUnforeseen = ({ value }: Column): boolean =>
     value.from === "default"
     && /\b(?:uuid|uuid_short|rand|random_bytes|sysdate|(?:current_|session_|system_)?user)\s*\(/i.test(value.expression);
 
+/** MariaDB would give existing rows an empty text, which isn't JSON, and then refuse every change of these rows. */
+const isEmptyJson = ({ type, nullable, value }: Column): boolean => /^json$/i.test(type) && !nullable && value.from === "nothing";
+
 const isText = (type: string): boolean => /char|text|enum|set/i.test(type);
 
 /** Returns the columns that needn't be moved: the longest sequence that is already in order. */
@@ -165,7 +168,8 @@ function withExpressionsMadeAnew(found: TableChanges, renamed: readonly string[]
  * Combines everything possible into one ALTER TABLE. The server commits each statement, so these changes are made together or not at all.
  */
 export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }: PlanServer): Promise<DesignStep[]> {
-    const isVersionNeeded = found.columnNames.length > 0 || found.addedColumns.some(isUnforeseen);
+    const isVersionNeeded =
+        found.columnNames.length > 0 || found.addedColumns.some((column) => isUnforeseen(column) || isEmptyJson(column));
     const [[version] = []] = isVersionNeeded ? await ask({ text: "select version()" }) : [];
     const isMariadb = /mariadb/i.test(String(version));
     const renamed = isMariadb ? [] : found.columnNames.map(({ to }) => to);
@@ -239,6 +243,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
                 about: column.name,
                 copies: column.value.from === "expression" && column.value.stored,
                 ...(!isGiven && { costs: `Existing rows get ${empty} for ${column.name}.` }),
+                ...(isMariadb && isEmptyJson(column) && (await missingValues("mysql", path, undefined, count, column.name))),
                 ...(isGiven && isLate && { costs: `Existing rows get no value for ${column.name}.` }),
             });
             if (isLate && column.value.from === "default") {

@@ -443,6 +443,11 @@ create table parts (id int, day date not null, primary key (id, day)) partition 
         const wider = structuredClone(before!);
         wider.columns[1]!.type = "bigint";
         expect(await plan(before, wider)).toMatchObject([{ fails: expect.stringContaining("same type on both sides") }]);
+        const withJson = structuredClone(before!);
+        withJson.columns.push(newColumn("j", "json", { nullable: false }));
+        // MySQL gives existing rows the JSON value null. In MariaDB, none of them could be changed any more.
+        const [added] = await plan(before, withJson);
+        expect(added?.fails).toBe(onMysql ? undefined : "1 row has no value for j. Give it a default, or allow NULL.");
         const after = structuredClone(before!);
         after.foreignKeys[0]!.onDelete = "cascade";
         after.checks = [{ name: "none", named: true, expression: "id > 5", options: noOptions }];
