@@ -1,6 +1,6 @@
 import { useEffect, useRef, type ReactNode } from "react";
 import type { EngineId } from "../../language/engines.ts";
-import { isEqual, type Draft } from "./designDraft.ts";
+import { isEqual, nameTable, type Draft } from "./designDraft.ts";
 import { designIn, edit } from "./designStore.ts";
 import { goTo } from "./editing.ts";
 import { fieldOpened } from "./openField.ts";
@@ -10,11 +10,12 @@ import { focusArrived } from "../workspace/focus.ts";
 import { readName, splitOutside, storedName } from "./writtenNames.ts";
 
 /** Only a new table can be put into another schema. */
-function named(engine: EngineId, { before, schema }: Draft, typed: string): Partial<Draft> {
+function named(engine: EngineId, draft: Draft, typed: string): Draft {
+    const { before, schema } = draft;
     const names = (before ? [typed] : splitOutside(typed, ".")).map((name) =>
         engine === "oracle" ? storedName(engine, name) : before ? name : readName(name),
     );
-    return names.length === 2 && schema !== "" ? { schema: names[0], name: names[1] } : { name: names.join(".") };
+    return names.length === 2 && schema !== "" ? nameTable(draft, names[0]!, names[1]!) : nameTable(draft, schema, names.join("."));
 }
 
 interface FieldProps {

@@ -4,12 +4,14 @@ import { describe as described, noOptions, type Column, type ForeignKey, type In
 import { defaultText, withDefault } from "./columnDefault.ts";
 import {
     addPart,
+    asNew,
     changeCount,
     changeOf,
     designOf,
     draftOf,
     dropPart,
     movePart,
+    nameTable,
     rebase,
     setPart,
     undoRow,
@@ -106,6 +108,11 @@ test("expressions follow their columns, even when another column takes the name"
     );
     expect(expression(typed)).toMatchObject({ expression: "id + fax" });
     expect(expression(dropPart(typed, "columns", typed.columns.at(-1)!.id))).toMatchObject({ expression: "(id + fax)" });
+});
+
+test("a new table's foreign key to itself follows the table's name", () => {
+    const { foreignKeys } = designOf(nameTable(asNew(draftOf(design)), "shop", "piece"), "pgsql");
+    expect(foreignKeys).toEqual([{ ...ownKey, targetSchema: "shop", targetTable: "piece" }]);
 });
 
 test("a moved column goes back to its place", () => {

@@ -188,6 +188,15 @@ const changeRows = <List extends ListName>(
     change: (rows: DraftRow<Parts[List]>[]) => DraftRow<Parts[List]>[],
 ): Draft => ({ ...draft, [list]: change(draft[list] as DraftRow<Parts[List]>[]) });
 
+/** Names the table. The foreign keys of a new table to itself follow; those of an existing one use its old name until it is saved. */
+export function nameTable(draft: Draft, schema: string, name: string): Draft {
+    const isOwn = ({ targetSchema, targetTable }: ForeignKey): boolean =>
+        !draft.before && draft.name !== "" && targetTable === draft.name && targetSchema === draft.schema;
+    return changeRows({ ...draft, schema, name }, "foreignKeys", (rows) =>
+        rows.map((row) => (isOwn(row.now) ? { ...row, now: { ...row.now, targetSchema: schema, targetTable: name } } : row)),
+    );
+}
+
 export const setPart = <List extends ListName>(draft: Draft, list: List, id: string, now: Parts[List]): Draft =>
     changeRows(draft, list, (rows) => rows.map((row) => (row.id === id ? { ...row, now } : row)));
 
