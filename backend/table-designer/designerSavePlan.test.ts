@@ -181,7 +181,7 @@ const cases: Case[] = [
         (design, of) => {
             design.checks = [];
             design.columns = design.columns.filter(({ name }) => name !== "Twice");
-            of("Limit").type = "decimal";
+            Object.assign(of("Limit"), { name: "Ceiling", type: "decimal" });
             of("Secret").options = { ...of("Secret").options, collate: "Thai_CI_AS" };
             of("Secret").type = "varchar";
         },
@@ -189,10 +189,11 @@ const cases: Case[] = [
             DROP STATISTICS dbo.Customer.tuned
             ALTER TABLE dbo.Customer DROP CONSTRAINT CK_Limit
             ALTER TABLE dbo.Customer DROP COLUMN Twice
-            ALTER TABLE dbo.Customer ALTER COLUMN [Limit] decimal(18,0) NOT NULL -- loses: 318 values of Limit would change when converted to decimal(18,0).
+            EXEC sp_rename N'dbo.Customer.[Limit]', N'Ceiling', N'COLUMN'
+            ALTER TABLE dbo.Customer ALTER COLUMN Ceiling decimal(18,0) NOT NULL -- loses: 318 values of Limit would change when converted to decimal(18,0).
             ALTER TABLE dbo.Customer ALTER COLUMN Secret varchar(1) COLLATE Thai_CI_AS NULL -- loses: 318 values of Secret would lose letters. -- fails: 318 values of Secret don't fit into varchar(1).
             IF NOT EXISTS (SELECT 1 FROM sys.masked_columns WHERE object_id = OBJECT_ID(N'dbo.Customer') AND name = N'Secret' AND is_masked = 1) ALTER TABLE dbo.Customer ALTER COLUMN Secret ADD MASKED WITH (FUNCTION = 'default()')
-            CREATE STATISTICS tuned ON dbo.Customer ([Limit])`,
+            CREATE STATISTICS tuned ON dbo.Customer (Ceiling)`,
     ],
     [
         "mssql",

@@ -11,7 +11,7 @@ import { mentions } from "./columnsInSql.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues, rewriteCost } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { computesFrom, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { computesFrom, leftParts, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("mssql", text);
@@ -172,8 +172,11 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
     }
 
     const expressions = [
-        ...before.checks.map((check) => ({ called: `the check ${check.name}`, expression: check.expression })),
-        ...before.columns.flatMap(({ name: column, value }) =>
+        ...leftParts(before.checks, changes.checks.dropped).map((check) => ({
+            called: `the check ${check.name}`,
+            expression: check.expression,
+        })),
+        ...leftParts(before.columns, changes.droppedColumns).flatMap(({ name: column, value }) =>
             value.from === "expression" ? [{ called: column, expression: value.expression }] : [],
         ),
     ];

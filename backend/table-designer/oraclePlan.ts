@@ -11,6 +11,7 @@ import type { PlanServer } from "./planServer.ts";
 import {
     computedFromDropped,
     computesFrom,
+    leftParts,
     withColumnsMadeAnew,
     withPartsMadeAnew,
     type ColumnChange,
@@ -142,7 +143,7 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
             commentTable: (_, comment) => commentText(table, undefined, comment),
             commentColumn: (column, _, comment) => commentText(table, column, comment),
             whyNot(column, does) {
-                const user = before.columns.find(
+                const user = leftParts(before.columns, changes.droppedColumns).find(
                     ({ value }) => value.from === "expression" && mentions("oracle", value.expression, column),
                 );
                 return does === "rename" && user

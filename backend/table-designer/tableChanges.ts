@@ -117,6 +117,10 @@ export const usesColumn = {
     check: (engine: EngineId, { expression }: Check, column: string): boolean => mentions(engine, expression, column),
 };
 
+/** The parts that are still there when columns are renamed. */
+export const leftParts = <Part extends { name: string }>(before: readonly Part[], dropped: readonly Part[]): Part[] =>
+    before.filter(({ name }) => !dropped.some((part) => part.name === name));
+
 /** Throws a sentence if the design isn't a valid table. `dropped` are the dropped columns; undefined for a new table. */
 export function verify(
     engine: EngineId,
