@@ -24,10 +24,14 @@ interface RowProps {
     id: string;
 }
 
-/** Whether a row depends on nothing but itself. A table may have a thousand columns, and few are computed from others. */
+/**
+ * Whether a row depends on nothing but itself. A table may have a thousand columns, and few are computed from others. In MySQL, a default may
+ * also use other columns, unless it is a text or a number.
+ */
 function showsOnlyItself({ list, row }: Entry): boolean {
     const { value, options } = row.now as Column;
-    return list === "columns" && value.from !== "expression" && !("check" in options);
+    const isPlain = value.from === "default" ? /^['\d-]/.test(value.expression) : value.from !== "expression";
+    return list === "columns" && isPlain && !("check" in options);
 }
 
 export const DesignRow = memo(
