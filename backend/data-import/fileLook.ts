@@ -24,11 +24,20 @@ interface FirstRow {
     how: number[];
 }
 
+/** Whether some values are the same in both rows, but not all of them: files that were joined together contain their names again. */
+const isPartlySame = (one: readonly (string | null)[], other: readonly (string | null)[]): boolean =>
+    one.some((value, column) => value && value === other[column]) && one.some((value, column) => value !== other[column]);
+
 /**
  * Whether the first row contains column names: texts above numbers, dates and the like. If everything is text, the names must all differ,
- * and at most one may be missing.
+ * none may be a value of its own column, and at most one may be missing.
  */
-function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[], quotesMeanText: boolean): boolean {
+function hasColumnNames(
+    { values, how }: FirstRow,
+    facts: readonly ColumnFacts[],
+    shown: readonly ShownRow[],
+    quotesMeanText: boolean,
+): boolean {
     const columns = values.map((_, column) => column);
     const typed = columns.filter((column) => facts[column]?.isText === false);
     const isText = (column: number): boolean => {
@@ -54,6 +63,7 @@ function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[]
               && names.every((name) => columns.length > 1 || name!.length <= longestName)
               && names.length >= values.length - 1
               && new Set(names).size === names.length
+              && !shown.some((row) => isPartlySame(row.values, values))
               && !names.some((name) => surelyValue.test(name!));
 }
 
@@ -166,7 +176,8 @@ export class FileLook implements RowTaker {
         ) {
             facts.forEach((column) => column.ignoreTextAtEnd());
         }
-        const hasNames = first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, quotesMeanText));
+        const hasNames =
+            first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, shown, quotesMeanText));
         if (first && !hasNames) {
             first.values.forEach((value, column) => {
                 const own = (facts[column] ??= new ColumnFacts(quotesMeanText));

@@ -193,6 +193,7 @@ test("a line of column names is recognised by its texts", async () => {
     expect(await look("name,age\nBob,13", { hasNames: false })).toMatchObject({ hasNames: false, rows: 2 });
     expect(await look("name,name,age\nBob,Ann,13")).toMatchObject({ hasNames: true });
     expect(await look("Bob,Bob\nAnn,Tom")).toMatchObject({ hasNames: false });
+    expect(await look("Bob,open\nAnn,open\nTom,closed")).toMatchObject({ hasNames: false });
     expect(await look("sep=,\nname\nBob\nAnn\n")).toMatchObject({ hasNames: true, rows: 2 });
     const withTitle = await look("sep=;\nStock of May\n\nname;age\nBob;13\nAnn;14\nTom;15\n");
     expect(withTitle).toMatchObject({ rows: 3, form: { delimiter: ";", width: 2, from: 4 } });

@@ -27,6 +27,8 @@ const truths = new Map(
         vero: "true",
         sì: "true",
         waar: "true",
+        prawda: "true",
+        tak: "true",
         1: "true",
         false: "false",
         f: "false",
@@ -40,6 +42,8 @@ const truths = new Map(
         falso: "false",
         onwaar: "false",
         nee: "false",
+        fałsz: "false",
+        nie: "false",
         0: "false",
     }),
 );
