@@ -5,7 +5,7 @@ export const written = {
     plain: 1,
     /** In quotes, so it is a text even if it looks like a number. */
     quoted: 2,
-    /** In quotes, with doubled quotes or with text after the closing quote. */
+    /** In quotes, with doubled quotes or with something after the closing quote. */
     doubled: 3,
     /** A JSON string with escapes. */
     escaped: 4,
@@ -83,17 +83,22 @@ export function withoutEscapes(text: string): string {
     }
 }
 
+/** In "Romeo" and "Juliet", the first quote and the last one don't belong together. */
+const severalQuoted = /^[^"]*[^"\s]"\s(?:[^]*\s)?"[^"]*"$/;
+
 /**
- * Two quotes become one. Text after the closing quote is part of the value. If it ends with another quote, a program has put quotes around
- * the value without doubling those in it.
+ * Returns a value without its quotes, given the text after the first one. Two quotes become one. Some programs put quotes around a value
+ * without doubling those in it, and others write each value as it is, even if it begins with a quote.
  */
 function withoutQuotes(text: string): string {
     let close = text.indexOf('"');
     while (close >= 0 && text[close + 1] === '"') {
         close = text.indexOf('"', close + 2);
     }
-    const end = close < 0 ? text.length : text.endsWith('"') ? text.length - 1 : close;
-    return text.slice(0, end).replaceAll('""', '"') + text.slice(end + 1);
+    if (close >= 0 && text.slice(close + 1).trim() !== "") {
+        return text.endsWith('"') && !severalQuoted.test(text) ? text.slice(0, -1).replaceAll('""', '"') : `"${text}`;
+    }
+    return (close < 0 ? text : text.slice(0, close)).replaceAll('""', '"');
 }
 
 /** A part of a file that can't be read as a row. */
