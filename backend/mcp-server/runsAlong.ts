@@ -36,10 +36,10 @@ const questions: Record<EngineId, { triggers: string; dependents?: string }> = {
     },
     oracle: {
         triggers: `select trigger_name from all_triggers where status = 'ENABLED'
-            and table_owner = nvl(upper(:1), sys_context('USERENV', 'CURRENT_SCHEMA')) and table_name = upper(:2)`,
+            and table_owner = nvl(upper(:1), sys_context('USERENV', 'CURRENT_SCHEMA')) and table_name in (:2, upper(:2))`,
         dependents: `select distinct k.table_name from all_constraints k join all_constraints p
             on p.owner = k.r_owner and p.constraint_name = k.r_constraint_name where k.delete_rule = 'CASCADE'
-            and p.owner = nvl(upper(:1), sys_context('USERENV', 'CURRENT_SCHEMA')) and p.table_name = upper(:2)`,
+            and p.owner = nvl(upper(:1), sys_context('USERENV', 'CURRENT_SCHEMA')) and p.table_name in (:2, upper(:2))`,
     },
 };
 
