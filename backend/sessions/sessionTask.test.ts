@@ -4,6 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
+import type { EngineSession } from "./engineSession.ts";
+import { engineSessions } from "./engineSessions.ts";
 import type { SessionReport } from "./protocol.ts";
 import sessionTask from "./sessionTask.ts";
 
@@ -71,4 +73,26 @@ test.runIf(server)("nothing is sent into a silent connection: a tab's session wa
     expect(reports.at(-1)).toMatchObject({ why: "The server hasn't answered for 5 s, so the statement was not sent.", wasIdle: true });
     expect(sent).not.toContain("once");
     relay.close();
+});
+
+test("a script continues after an Oracle program that doesn't compile, but counts as failed", async () => {
+    const run: string[] = [];
+    const session: Partial<EngineSession> = {
+        async run({ text }, sink) {
+            run.push(text);
+            if (text.startsWith("create")) {
+                sink.message({ severity: "error", text: "PLS-00201" });
+            }
+            return true;
+        },
+        transaction: () => "none",
+        database: () => "HR",
+    };
+    vi.spyOn(engineSessions, "oracle").mockResolvedValue(async () => session as never);
+    const reports: SessionReport[] = [];
+    const order = sessionTask(async (report) => void reports.push(report));
+    order({ do: "open", target: { connection: { id: "o", name: "O", engine: "oracle" }, secrets: {} } });
+    order({ do: "run", run: 1, statements: [{ text: "create procedure p is begin x; end;" }, { text: "commit" }], folder: "" });
+    await expect.poll(() => reports.at(-1)).toMatchObject({ is: "ran", failed: true });
+    expect(run).toEqual(["create procedure p is begin x; end;", "commit"]);
 });

@@ -196,6 +196,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 const tell = (entry: (SessionReport & { is: "entry" })["entry"]): void => {
                     isSilent = false;
                     const kind = entry.kind === "message" && entry.severity === "error" ? "error" : "other";
+                    // Oracle stores a program that doesn't compile, and the script continues.
+                    hasFailed ||= kind === "error";
                     // The first one beyond the limit shows the back end that some are missing.
                     if (entry.kind === "result" || sent[kind]++ <= mostEntries) {
                         void report({ is: "entry", entry });
