@@ -227,7 +227,8 @@ export async function runImport(
         count.written -= passedOver;
         if (passedOver > 0) {
             const them = passedOver === 1 ? "it" : "them";
-            notes.push(`A trigger accepted ${counted(passedOver, "more row")} but skipped ${them} or moved ${them} to another table.`);
+            const why = "A trigger can do that, and so can an index that ignores duplicates.";
+            notes.push(`The server accepted ${counted(passedOver, "more row")} without adding ${them} to the table. ${why}`);
         }
         await count.tell(true);
         return { written: count.written, leftOut: count.leftOut, notes };

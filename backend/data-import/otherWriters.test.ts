@@ -75,7 +75,7 @@ test("SQL Server receives exact texts, converts them itself, and reports the row
             if (batch.startsWith("SELECT row, problem")) {
                 const text =
                     "Violation of UNIQUE KEY constraint 'UQ'. Cannot insert duplicate key in object 'dbo.t'. The duplicate key value is (5).";
-                return answer(["3", "0", null, null], ["5", null, "2627", text]);
+                return answer(["-1", null, "2", null], ["3", "0", null, null], ["5", null, "2627", text]);
             }
             return done;
         },
@@ -93,7 +93,7 @@ test("SQL Server receives exact texts, converts them itself, and reports the row
     );
     server.end();
     expect(loaded).toEqual(rows.map((row, at) => [String(at), ...row]));
-    expect(outcome).toMatchObject({ written: 6, leftOut: 2 });
+    expect(outcome).toMatchObject({ written: 4, leftOut: 2, notes: [expect.stringContaining("2 more rows")] });
     expect(leftOut).toEqual([
         { line: 5, column: "id", value: "3", why: "Not a valid int" },
         { line: 7, why: "A row with the key (5) already exists" },

@@ -1,4 +1,5 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
+import { textInSql } from "../../../language/sqlTexts.ts";
 import { askCatalog } from "../../catalogQuery.ts";
 import { continueNumbers, sequenceOf } from "../../ddl/continueNumbers.ts";
 import { inMemoryHint } from "../../mssqlQueries.ts";
@@ -14,6 +15,9 @@ const whileInTransaction = "IF @@TRANCOUNT = 0 BEGIN; THROW 50000, N'The server 
 
 const defaults = `SELECT c.name, d.definition FROM sys.default_constraints AS d JOIN sys.columns AS c ON c.default_object_id = d.object_id
     WHERE d.parent_object_id = OBJECT_ID(@p1)`;
+
+/** The number of a row in the temporary table that only says how many others an index has ignored. */
+const ignoredRow = "-1";
 
 /**
  * Rows are bulk loaded into a temporary table of texts, and inserted from there into the real table. Its triggers, checks and identity
@@ -60,13 +64,14 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
         // The server searches for refused rows itself, since each would cost a round trip: after a refusal it tries half as many rows, and
         // after a success twice as many. Errors that end the transaction, such as those in triggers, end the import.
         const insert = `${whileInTransaction} ${findProblems}
-            DECLARE @count int = (SELECT COUNT(*) FROM #rows), @from int = 0;
+            DECLARE @count int = (SELECT COUNT(*) FROM #rows), @from int = 0, @written int = 0;
             DECLARE @size int = @count;
             WHILE @from < @count
             BEGIN
                 BEGIN TRY
                     INSERT INTO ${path}${isInMemory ? inMemoryHint : ""} (${names}) SELECT ${given.map(({ value }) => value).join(", ")} FROM #rows
                         WHERE problem IS NULL AND row >= @from AND row < @from + @size ORDER BY row;
+                    SET @written = @written + @@ROWCOUNT;
                     SET @from = @from + @size;
                     SET @size = 2 * @size;
                 END TRY
@@ -83,16 +88,23 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
                     ELSE
                         SET @size = @size / 2;
                 END CATCH;
-            END`;
+            END;
+            IF EXISTS (SELECT 1 FROM sys.indexes WHERE object_id = OBJECT_ID(${textInSql("mssql", path)}) AND ignore_dup_key = 1)
+                INSERT INTO #rows (row, code) SELECT ${ignoredRow}, COUNT(*) - @written FROM #rows
+                    WHERE problem IS NULL AND code IS NULL HAVING COUNT(*) > @written;`;
         const findRefused = "SELECT row, problem, code, message FROM #rows WHERE problem IS NOT NULL OR code IS NOT NULL ORDER BY row";
 
         const ownKey = "SELECT 1 FROM sys.foreign_keys WHERE parent_object_id = OBJECT_ID(@p1) AND referenced_object_id = parent_object_id";
         const refersToItself = (await ask({ text: ownKey, parameters: [path] })).length > 0;
+        let passedOver = 0;
         const writing = gatherRows(columns, async (rows) => {
             await ask({ text: "TRUNCATE TABLE #rows" });
             await hear(() => session.loadTexts("#rows", ["row", ...staged], rows));
             await ask({ text: insert });
-            return (await ask({ text: findRefused })).map(([row, problem, code, message]) => ({
+            const found = await ask({ text: findRefused });
+            const ignored = found[0]?.[0] === ignoredRow ? found.shift() : undefined;
+            passedOver += Number(ignored?.[2] ?? 0);
+            return found.map(([row, problem, code, message]) => ({
                 row: Number(row),
                 ...(problem === null ? refusalOf({ message: String(message), code: String(code) }) : problems[Number(problem)]!),
             }));
@@ -112,5 +124,5 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
             }
             return notes;
         }
-        return { refersToItself, finish, ...writing };
+        return { refersToItself, passedOver: () => passedOver, finish, ...writing };
     });
