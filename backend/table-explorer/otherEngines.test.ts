@@ -20,6 +20,7 @@ import type { ExplorerColumn, RowEdit, Saved, TableShape } from "./requests.ts";
 import { refuseLoss } from "./refusedValues.ts";
 import { ChangeRun } from "./saveChanges.ts";
 import { tableShape } from "./tableShape.ts";
+import { TabTables } from "./tabTables.ts";
 
 const column = (name: string, type: string, kind: ValueKind, more: Partial<ExplorerColumn> = {}): ExplorerColumn => ({
     name,
@@ -299,6 +300,31 @@ test("Oracle gets complete times, and texts that equal a CHAR", () => {
 test("SQL Server doesn't round the seconds away that a smalldatetime is compared with", () => {
     const column = { type: "smalldatetime", kind: "timestamp" } as const;
     expect(explorerProviders.mssql.value(column, "2027-01-02 10:30:01", { parameters: [] })).toBe("CONVERT(datetime, @p1, 121)");
+});
+
+test("if another session has locked a SQL Server table, its tab doesn't wait for ever, and says so", async () => {
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+    const sent: string[] = [];
+    const locked = say.message(1222, 16, "Lock request time out period exceeded.");
+    const server = await startScriptedSqlServer((batch) => {
+        sent.push(batch);
+        return batch.startsWith("SELECT") ? Buffer.concat([locked, say.done({ last: true, failed: true })]) : say.done({ last: true });
+    });
+    const connection = { id: "s", name: "s", engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" } as const;
+    const sessions = openWatchedSessions(folder, { s: connection });
+    const tables = new TabTables({
+        open: sessions.open,
+        targetOf: async () => ({ connection, secrets: {} }),
+        metaInfo: { watch: expect.fail, objects: expect.fail, renew: expect.fail },
+        annotations: { read: async () => ({ looseRelations: [] }) } as never,
+    });
+    const looking = tables.find("tab", { connection: "s", schema: "sys", name: "t" }, new AbortController().signal);
+    await expect(looking).rejects.toThrow("Another session has locked the table");
+    expect(sent[0]).toBe("SET LOCK_TIMEOUT 15000");
+    await tables.end("tab");
+    await sessions.end();
+    server.end();
+    rmSync(folder, { recursive: true });
 });
 
 /** Saves changes on a server that gives these answers, one after the other. */

@@ -39,6 +39,11 @@ interface ShownTable extends KnownTable {
     from: string;
 }
 
+/** SQL Server's error after it has waited too long. */
+const lockTimeout = "1222";
+const lockedOut =
+    "Another session has locked the table or its rows. It may be a tab whose transaction is still open. Refresh the table when that has ended.";
+
 const keyOf = (...parts: unknown[]): string => JSON.stringify(parts);
 
 /** The tables that tabs show, and the tabs' sessions. */
@@ -130,7 +135,13 @@ export class TabTables {
                 throw error;
             }
         };
-        return this.sessions.read(key, openOwn, task);
+        try {
+            return await this.sessions.read(key, openOwn, task);
+        } catch (error) {
+            throw error instanceof StatementError && error.code === lockTimeout
+                ? new StatementError({ severity: "error", text: lockedOut, code: lockTimeout })
+                : error;
+        }
     }
 
     private async look(tab: string, place: TablePlace, isNew: boolean, signal: AbortSignal): Promise<ShownTable> {
@@ -223,7 +234,7 @@ export class TabTables {
             } finally {
                 if (engine === "mssql") {
                     // Reading the catalog has changed this setting.
-                    await session.query("SET LOCK_TIMEOUT -1");
+                    await session.query(explorerProviders.mssql.reads!);
                 }
             }
         });
