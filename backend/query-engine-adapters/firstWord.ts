@@ -20,16 +20,18 @@ export const changesData = (text: string): boolean => changing.has(firstWord(tex
 
 const structural = new Set(["create", "alter", "drop", "rename", "comment"]);
 
-/** For SQL Server, where a batch can have many statements. Temporary tables don't count, since no other session sees them. */
+/**
+ * For SQL Server, where a batch can have many statements. Temporary tables don't count, since no other session sees them. Neither do
+ * databases: reading one that was just reserved for a single user would keep the user from restoring it.
+ */
 const structuralInBatch =
-    /\b(?:create|alter|drop)\s+(?!table\s+(?:if\s+exists\s+)?#)|(?<!\b(?:insert|merge)\s+)\binto\s+(?![#@])|\bsp_rename\b/i;
+    /\b(?:create|alter|drop)\s+(?!database\b|table\s+(?:if\s+exists\s+)?#)|(?<!\b(?:insert|merge)\s+)\binto\s+(?![#@])|\bsp_rename\b/i;
 
 /** Whether a statement may have changed the structure of the database. A false alarm only costs another look at it. */
 export function changesStructure(text: string, engine: EngineId): boolean {
+    if (engine === "mssql") {
+        return structuralInBatch.test(text);
+    }
     const word = firstWord(text);
-    return (
-        structural.has(word)
-        || (engine === "mssql" && structuralInBatch.test(text))
-        || (engine === "pgsql" && word === "select" && /\binto\s/i.test(text))
-    );
+    return structural.has(word) || (engine === "pgsql" && word === "select" && /\binto\s/i.test(text));
 }

@@ -67,7 +67,11 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         asked.set(nameOf(server), key);
         return sessions.within(
             key,
-            () => open(server.connection, server.database),
+            async () => {
+                const session = await open(server.connection, server.database);
+                await (provider.begin && session.query(provider.begin).catch(() => {}));
+                return session;
+            },
             async (session) => {
                 const signal = AbortSignal.timeout(patience);
                 try {

@@ -369,6 +369,9 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
     ];
     const server = await startScriptedSqlServer((batch) => {
         asked.push(batch);
+        if (batch === "USE master") {
+            return say.done({ last: true });
+        }
         return (answers.find(([part]) => batch.includes(part)) ?? expect.fail(batch))[1]();
     });
     ends.push(async () => server.end());
@@ -381,6 +384,7 @@ test("SQL Server: the sleeping head and holders without a session are listed; lo
     const { requests, asked } = await openSqlServer("1");
     const { sessions, waits, at, lacks } = await requests.read(sqlServer, false);
     expect([at, lacks]).toEqual([1_798_800_000_000, undefined]);
+    expect(asked.indexOf("USE master"), "the list must not keep its own database in use").toBe(0);
     expect(waits).toEqual([
         { waiting: "61", blocking: "58", object: "row of dbo.Stock", seconds: 48.21 },
         { waiting: "64", blocking: "-2", object: "objectlock", seconds: 2 },

@@ -3,6 +3,8 @@ import type { Ended, SeenSession, SessionDetails, SessionList, SessionName, Sess
 
 /** How to read the sessions of an engine's server, and how to end them. */
 export interface SessionProvider {
+    /** What each session that reads the list runs first. The server may refuse it. */
+    begin?: string;
     list(ask: AskRows): Promise<SessionList>;
     details(ask: AskRows, session: SessionName): Promise<SessionDetails>;
     /** Missing if the engine can't show plans of other sessions. Returns nothing if the session isn't running a statement with a plan. */

@@ -204,6 +204,8 @@ const first = async <Column extends string>(ask: AskRows, query: CatalogQuery<Co
     (await askCatalog(ask, query))[0];
 
 export const mssqlSessionProvider: SessionProvider = {
+    // Otherwise the list itself would keep an administrator from dropping, renaming or restoring the connection's database. Azure refuses this.
+    begin: "USE master",
     async list(ask) {
         const about = (await first(ask, queries.about))!;
         const lackingRight = await findLacking(ask, about);
