@@ -50,7 +50,8 @@ export function CommandButton({ command, icon, children, kind = "quiet" }: Comma
             aria-label={children ?? now?.label}
             data-hint={hintOf(command)}
             disabled={!now?.applies}
-            onClick={() => commandNow(command)?.run()}
+            // The second click of a double click must not run a script again.
+            onClick={({ detail }) => (kind !== "next" || detail < 2) && commandNow(command)?.run()}
         >
             <Icon name={icon} />
             {children !== undefined && <span>{children}</span>}
