@@ -106,7 +106,15 @@ export function windowForAllTests(prepare: (userData: string) => void = noConnec
                 id,
             );
             if ((await isAsked.jsonValue()) === "yes") {
-                await page.getByRole("button", { name: "Cancel the query and close" }).click();
+                const close = page.getByRole("button", { name: "Cancel the query and close" });
+                const isClicked = await close.click({ timeout: 2000 }).then(
+                    () => true,
+                    () => false,
+                );
+                if (!isClicked) {
+                    // The question has disappeared, because the statement has ended. The tab now closes without one.
+                    continue;
+                }
             }
             await page.locator(`[id="${id}"]`).waitFor({ state: "detached" });
         }

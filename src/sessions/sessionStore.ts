@@ -7,7 +7,7 @@ import {
     type SessionState,
 } from "../../backend/sessions/requests.ts";
 import { backend } from "../backend/index.ts";
-import { ask } from "../pieces/questions.tsx";
+import { ask, type Question } from "../pieces/questions.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { onTabClosed } from "../stores/workspaceStore.ts";
@@ -78,19 +78,24 @@ export async function connectSession(owner: string, connection: string, database
 
 export const runStatements = (owner: string, statements: RunStatement[]): Promise<void> => sessionRequests.run(owner, statements);
 
+/** Asks about a running query. The question disappears when the query ends, because an answer would come too late. */
+async function askWhileRunning<Id extends string>(owner: string, question: Question<Id>): Promise<Id | undefined> {
+    const ended = new AbortController();
+    const stop = useSessionStore.subscribe(() => isRunning(sessionOf(owner).state) || ended.abort());
+    const choice = await ask({ ...question, signal: ended.signal });
+    stop();
+    return choice;
+}
+
 /** Cancels the running statement. If the server can't stop it, offers to end the session and explains what would be lost. */
 export async function cancelRun(owner: string): Promise<void> {
     if (!(await sessionRequests.cancel(owner)) && isRunning(sessionOf(owner).state)) {
-        const stopped = new AbortController();
-        const stop = useSessionStore.subscribe(() => isRunning(sessionOf(owner).state) || stopped.abort());
-        const choice = await ask({
+        const choice = await askWhileRunning(owner, {
             title: "The server hasn't answered yet. End the session?",
             text: "The session can't be used until the server answers. If you end it, its open transaction, temporary tables and settings are lost.",
             stay: "Wait",
             choices: [{ id: "end", label: "End the session", kind: "danger" }],
-            signal: stopped.signal,
         });
-        stop();
         if (choice === "end") {
             await sessionRequests.end(owner, false).catch(failed);
         }
@@ -131,7 +136,7 @@ export async function maySessionEnd(owner: string, title: string, connection: st
     const { state } = sessionOf(owner);
     if (isRunning(state)) {
         const isOpen = state.transaction !== "none";
-        const choice = await ask({
+        const choice = await askWhileRunning(owner, {
             title: `Close ${title}?`,
             text: isOpen
                 ? `It is running a query on ${connection}, in a transaction that is not committed.`
@@ -143,11 +148,11 @@ export async function maySessionEnd(owner: string, title: string, connection: st
         return choice === "cancel";
     }
     if (state.transaction !== "none") {
-        const rows = state.pendingRows ? counted(state.pendingRows, "changed row") : "its changes";
+        const rows = state.pendingRows ? `: ${counted(state.pendingRows, "changed row")}` : "";
         const isFailed = state.transaction === "failed";
         const text = isFailed
             ? `Its transaction on ${connection} has failed and can only be rolled back.`
-            : `Its transaction on ${connection} is open: ${rows}.`;
+            : `Its transaction on ${connection} is open${rows}.`;
         const choice = await ask({
             title: `Close ${title}?`,
             text,
