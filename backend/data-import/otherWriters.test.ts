@@ -168,7 +168,9 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
                   ? [["TWICE"]]
                   : text.includes("LISTAGG")
                     ? [["SYS_C007", "ID"]]
-                    : [];
+                    : text.includes("SESSIONTIMEZONE")
+                      ? [["Europe/Berlin"]]
+                      : [];
             return { results: [{ columns: [], next: async () => rows.splice(0), close: async () => {} }], changed: 0, isFaulty: false };
         },
         async executeMany(text, rows) {
@@ -197,7 +199,7 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
     writer.add([
         row.with(1, long),
         row,
-        row.with(0, "2"),
+        row.with(0, "2").with(4, "2026-04-03 07:58:00"),
         row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30"),
         row,
         row.with(1, "Łódź"),
@@ -212,10 +214,10 @@ test("Oracle receives a complete batch at once, converts the texts itself, and r
     expect(
         sent.map((values) => [values[0], values[4], values[5], Buffer.from(values[6] as Uint8Array).toString("hex"), values.length]),
     ).toEqual([
-        ["1", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 8],
-        ["2", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 8],
-        ["-3", "2026-04-03 07:58:00.123456789+05:30", "1", "00ff", 8],
-        ["1", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 8],
+        ["1", "2026-04-03 07:58:00.0 +05:30", "1", "00ff", 8],
+        ["2", "2026-04-03 07:58:00.0 Europe/Berlin", "1", "00ff", 8],
+        ["-3", "2026-04-03 07:58:00.123456789 +05:30", "1", "00ff", 8],
+        ["1", "2026-04-03 07:58:00.0 +05:30", "1", "00ff", 8],
     ]);
     expect(await writer.commit()).toEqual([]);
     expect(statements.at(-2)).toContain(`'"HR"."ISEQ$$_7"' INTO counter`);

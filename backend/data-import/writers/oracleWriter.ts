@@ -48,7 +48,10 @@ const mostCodes = 800;
 const isNational = (type: ImportColumn["type"]): boolean =>
     type.kind === "text" && type.unit === "utf16" && type.length !== undefined && type.length <= mostCodes;
 
-function bindingOf({ type }: ImportColumn): Binding {
+const hasZone = ({ type }: ImportColumn): boolean => type.kind === "timestamp" && type.hasZone === true;
+
+/** `sessionZone` is the zone of times that are written without one. */
+function bindingOf({ type }: ImportColumn, sessionZone: string): Binding {
     switch (type.kind) {
         case "boolean":
             return { expression: (place) => place, value: (text) => (text === "true" ? "1" : "0") };
@@ -60,13 +63,15 @@ function bindingOf({ type }: ImportColumn): Binding {
             if (type.digits === 0 && !type.hasZone) {
                 return { expression: (place) => `TO_DATE(${place}, 'YYYY-MM-DD HH24:MI:SS')`, value: asItIs };
             }
-            return {
-                expression: (place) =>
-                    type.hasZone
-                        ? `TO_TIMESTAMP_TZ(${place}, 'YYYY-MM-DD HH24:MI:SS.FFTZH:TZM')`
-                        : `TO_TIMESTAMP(${place}, 'YYYY-MM-DD HH24:MI:SS.FF')`,
-                value: withFraction,
-            };
+            return type.hasZone
+                ? {
+                      expression: (place) => `TO_TIMESTAMP_TZ(${place}, 'YYYY-MM-DD HH24:MI:SS.FF TZR')`,
+                      value(text) {
+                          const [, plain = text, zone = sessionZone] = /^(.*?) ?([-+]\d\d:\d\d)$/.exec(text) ?? [];
+                          return `${withFraction(plain)} ${zone}`;
+                      },
+                  }
+                : { expression: (place) => `TO_TIMESTAMP(${place}, 'YYYY-MM-DD HH24:MI:SS.FF')`, value: withFraction };
         case "text":
             return isNational(type)
                 ? { expression: (place) => `UNISTR(${place})`, value: oracleCodes }
@@ -83,7 +88,10 @@ export const makeOracleWriter =
         await ask({ text: "ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,'" });
         await transaction.begin(target.isNew ? columns : undefined);
         const computed = new Set((await ask({ text: computedColumns, parameters: [target.schema, target.table] })).map(([name]) => name));
-        const given = columns.flatMap((column, at) => (computed.has(column.name) ? [] : { name: column.name, at, ...bindingOf(column) }));
+        const [[zone] = []] = columns.some(hasZone) ? await ask({ text: "SELECT SESSIONTIMEZONE FROM dual" }) : [];
+        const given = columns.flatMap((column, at) =>
+            computed.has(column.name) ? [] : { name: column.name, at, ...bindingOf(column, String(zone)) },
+        );
         const names = given.map(({ name }) => nameInSql("oracle", name)).join(", ");
         const insert = `INSERT INTO ${path} (${names}) VALUES (${given.map(({ expression }, at) => expression(`:${at + 1}`)).join(", ")})`;
 
