@@ -288,14 +288,10 @@ function runCommandOf(event: KeyboardEvent): void {
     const isHere = (within?: string): boolean => within === undefined || (event.target as Element).closest(within) !== null;
     // A shell uses Ctrl with every letter. On a Mac, commands use the Command key instead, so there is no conflict.
     const isForShell = !onMac && /^Ctrl\+[A-Z]$/.test(pressed) && isHere("[data-shell]");
-    // In the sidebar, F5 refreshes what is selected there. People who expect that must not run a script.
-    const isForSide = pressed === "F5" && isHere('[data-region="side"]');
-    // The search selects what it finds, which would then run alone.
-    const isForSearch = /^(?:F5|Ctrl\+Enter)$/.test(pressed) && isHere(".find-widget");
+    // In the sidebar, F5 refreshes what is selected there. The editor's search selects what it finds, which would then run alone.
+    const mayNotRun = /^(?:F5|Ctrl\+Enter)$/.test(pressed) && isHere('[data-region="side"], .find-widget');
     const command =
-        isForShell || isForSide || isForSearch
-            ? undefined
-            : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
+        isForShell || mayNotRun ? undefined : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
     if (command) {
         event.preventDefault();
         event.stopPropagation();
