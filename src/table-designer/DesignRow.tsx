@@ -29,9 +29,12 @@ interface RowProps {
  * also use other columns, unless it is a text or a number.
  */
 function showsOnlyItself({ list, row }: Entry): boolean {
+    if (list !== "columns") {
+        return false;
+    }
     const { value, options } = row.now as Column;
     const isPlain = value.from === "default" ? /^['\d-]/.test(value.expression) : value.from !== "expression";
-    return list === "columns" && isPlain && !("check" in options);
+    return isPlain && !("check" in options);
 }
 
 export const DesignRow = memo(
