@@ -342,8 +342,6 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         },
         hasLetterChoices: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
-        // In milliseconds. Readers wait for everybody who is changing the rows, which may be another tab with an open transaction.
-        reads: "SET LOCK_TIMEOUT 15000",
         begin: "BEGIN TRANSACTION",
         commit: "COMMIT TRANSACTION",
         rollback: "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION",

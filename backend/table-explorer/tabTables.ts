@@ -39,6 +39,11 @@ interface ShownTable extends KnownTable {
     from: string;
 }
 
+/**
+ * In milliseconds. SQL Server's readers wait for everybody who is changing the rows, maybe for another tab with an open transaction. Exports
+ * have more time.
+ */
+const lockLimit = "SET LOCK_TIMEOUT 15000";
 /** SQL Server's error after it has waited too long. */
 const lockTimeout = "1222";
 const lockedOut =
@@ -126,9 +131,10 @@ export class TabTables {
         const key = keyOf(tab, way, target.connection, database);
         const openOwn = async (): Promise<BackendSession> => {
             const session = await open(connection, database);
-            const { reads } = explorerProviders[target.connection.engine];
+            const { engine } = target.connection;
+            const first = engine === "mssql" ? lockLimit : explorerProviders[engine].reads;
             try {
-                await (reads && session.query(reads));
+                await (first && session.query(first));
                 return session;
             } catch (error) {
                 await session.close();
@@ -234,7 +240,7 @@ export class TabTables {
             } finally {
                 if (engine === "mssql") {
                     // Reading the catalog has changed this setting.
-                    await session.query(explorerProviders.mssql.reads!);
+                    await session.query(lockLimit);
                 }
             }
         });
