@@ -20,7 +20,7 @@ async function received(script: string): Promise<{ batches: string[]; last: stri
         if (batch.includes("'a'")) {
             return Buffer.concat([error(245, "Conversion failed."), say.transactionEnds("rollback"), failed]);
         }
-        return /missing|NULL/.test(batch) ? Buffer.concat([error(911, "Refused."), failed]) : say.done({ last: true });
+        return /missing|SELECT NULL/.test(batch) ? Buffer.concat([error(911, "Refused."), failed]) : say.done({ last: true });
     });
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const sessions = openWatchedSessions(folder, { s: { engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" } });
@@ -48,8 +48,8 @@ GO
 COMMIT`;
 
 test.each([
-    ["its transaction is still open", moving("NULL"), /same transaction/],
-    ["the server has rolled its transaction back", moving("'a'"), /same transaction/],
+    ["its transaction is still open", moving("NULL"), /still open/],
+    ["the server has rolled its transaction back", moving("'a'"), /has ended/],
     ["it should have moved on to another database", "SET NOCOUNT ON USE [missing]\nGO\nDROP TABLE dbo.Orders", /another database/],
     ["it has nothing to do with them", "DROP TABLE missing\nGO\nDROP TABLE dbo.Orders", undefined],
     ["the script wants that", `:on error ignore\n${moving("NULL")}`, undefined],

@@ -16,11 +16,13 @@ export function whyStopped(
 ): Message | undefined {
     const wanted = databaseIn(failed);
     const why =
-        wasInTransaction || session.transaction() !== "none"
-            ? "belong to the same transaction"
-            : wanted !== undefined && wanted !== session.database()?.toUpperCase()
-              ? "are meant for another database"
-              : undefined;
+        session.transaction() !== "none"
+            ? "belong to the same transaction, which is still open"
+            : wasInTransaction
+              ? "were meant for the transaction that has ended"
+              : wanted !== undefined && wanted !== session.database()?.toUpperCase()
+                ? "were meant for another database"
+                : undefined;
     return (
         why && {
             severity: "warning",
