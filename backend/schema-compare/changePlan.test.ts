@@ -293,6 +293,16 @@ test("tables of SQL Server stay as they are stored, and new ones only name file 
     expect(inSchemaOf({ ...schema, objects: [] }, schema)).toEqual(storedIn());
 });
 
+test("a SQL Server column with a collation of its own equals one whose database has this collation", async () => {
+    const source = await schemaReaders.mssql(exampleMssqlCatalog);
+    const collate = "Latin1_General_BIN2";
+    const objects = JSON.parse(JSON.stringify(source.objects).replace(`"collate":"${collate}",`, "")) as SchemaObject[];
+    const target = { ...source, options: { collate }, objects };
+    expect(objects).not.toEqual(source.objects);
+    expect(inSchemaOf(target, source)).toEqual({ ...target, options: source.options });
+    expect(inSchemaOf(source, target)).toEqual({ ...source, options: target.options });
+});
+
 /** The database with another type in the column that has the type nvarchar(50). */
 const ofType = (type: string, { objects, ...database }: DatabaseSchema): DatabaseSchema => ({
     ...database,

@@ -34,10 +34,22 @@ const typesHiddenFrom = (other: DatabaseSchema, { objects }: DatabaseSchema): Re
  */
 export function withStorageOf(target: DatabaseSchema, source: DatabaseSchema): SchemaObject[] {
     const [hiddenHere, hiddenThere] = [typesHiddenFrom(target, source), typesHiddenFrom(source, target)];
+    /** A column only has a collation of its own if it isn't that of its database. `mine` is that of the target's column. */
+    const collationHere = (collate: string | undefined, mine: string | undefined): string | undefined =>
+        collate === undefined
+            ? mine === source.options.collate
+                ? mine
+                : undefined
+            : collate === target.options.collate
+              ? undefined
+              : collate;
     const withTypesOf = (own: Table | undefined, table: Table): Table => ({
         ...table,
-        columns: table.columns.map((column) => {
-            const type = own?.columns.find(({ name }) => name === column.name)?.type;
+        columns: table.columns.map(({ options: { collate, ...options }, ...rest }) => {
+            const mine = own?.columns.find(({ name }) => name === rest.name);
+            const type = mine?.type;
+            const collation = collationHere(collate, mine?.options.collate);
+            const column = { ...rest, options: collation === undefined ? options : { collate: collation, ...options } };
             return type !== undefined && (hiddenHere.get(column.type) === type || hiddenThere.get(type) === column.type)
                 ? { ...column, type }
                 : column;
