@@ -82,9 +82,11 @@ export function moveFileSync(from: string, to: string): void {
     }
 }
 
-/** Removes a file that is no longer needed. On Windows, it stays if another program keeps it open for too long. */
-export const discardFile = (path: string): Promise<void> =>
-    rm(path, { force: true, ...(platform === "win32" && { maxRetries: 6, retryDelay: pause }) }).catch(() => {});
+/** Options for `rm`. Windows can't remove a file while a virus scanner reads it, either. Each pause is longer than the one before. */
+export const patiently = { force: true, ...(platform === "win32" && { maxRetries: 6, retryDelay: pause }) };
+
+/** Removes a file or folder that is no longer needed. On Windows, it stays if another program keeps it open for too long. */
+export const discard = (path: string): Promise<void> => rm(path, { ...patiently, recursive: true }).catch(() => {});
 
 /**
  * Moves a file to a name if that name is free, and returns whether it was. On disks without hard links, another program could take the name
@@ -100,7 +102,7 @@ export async function moveToFreeName(from: string, to: string): Promise<boolean>
         await moveFile(from, to);
         return true;
     }
-    await discardFile(from);
+    await discard(from);
     return true;
 }
 
@@ -139,7 +141,7 @@ export async function replaceFile(
         }
         await put(fresh, path);
     } catch (error) {
-        await discardFile(fresh);
+        await discard(fresh);
         throw error;
     }
     await syncFolder(folder);

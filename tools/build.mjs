@@ -114,6 +114,10 @@ const builds = readdirSync(dirname(target))
 const newestFirst = builds.map((path) => ({ path, time: statSync(path).mtimeMs })).toSorted((one, other) => other.time - one.time);
 for (const { path } of newestFirst.slice(buildsKept)) {
     if (!isInUse(path)) {
-        rmSync(path, { recursive: true, force: true });
+        try {
+            rmSync(path, { recursive: true, force: true });
+        } catch {
+            // On Windows, another program may have one of its files open. The next build tries again.
+        }
     }
 }

@@ -15,7 +15,7 @@ function checked(path: string): string {
     }
     const [refused] = (platform === "win32" && notInNames.exec(path)) || [];
     if (refused !== undefined) {
-        throw new Error(`Windows doesn't allow ${refused} in names. Choose another one.`);
+        throw new Error(`The names of files and folders can't contain ${refused} on Windows.`);
     }
     return wholePath(path);
 }

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import type { Stats } from "node:fs";
 import { access, chmod, chown, constants, open, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
-import { discardFile, moveFile, moveToFreeName, replaceFile } from "../../desktop/safeFiles.ts";
+import { discard, moveFile, moveToFreeName, replaceFile } from "../../desktop/safeFiles.ts";
 import { codeOf, explained, ifThere } from "./problems.ts";
 import type { FileState, SaveOutcome, TextFile, TextFormat } from "./requests.ts";
 import { decodeText, encodeText, EncodingError, encodingNames, restoreLineEnds } from "./textFormat.ts";
@@ -79,7 +79,7 @@ export async function readText(path: string, encoding?: TextFormat["encoding"]):
 export async function putWhereNothingIs(fresh: string, path: string): Promise<boolean> {
     const isPut = await moveToFreeName(fresh, path);
     if (!isPut) {
-        await discardFile(fresh);
+        await discard(fresh);
     }
     return isPut;
 }
@@ -92,7 +92,7 @@ export async function putInPlaceOf(known: string, fresh: string, path: string): 
     // If the computer crashes at that moment, the user finds the file by this name.
     const aside = join(dirname(path), `before-saving-${randomBytes(4).toString("hex")}${extname(path)}`);
     if ((await ifThere(moveFile(path, aside).then(() => true))) === undefined) {
-        await discardFile(fresh);
+        await discard(fresh);
         return false;
     }
     const isPut = await putWhereNothingIs(fresh, path).catch(async (error: unknown) => {
@@ -101,7 +101,7 @@ export async function putInPlaceOf(known: string, fresh: string, path: string): 
     });
     const wasKnown = stampOf(await readFile(aside)) === known;
     if (wasKnown) {
-        await discardFile(aside);
+        await discard(aside);
     } else if (isPut) {
         await moveFile(aside, path);
     }

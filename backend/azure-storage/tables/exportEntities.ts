@@ -1,9 +1,9 @@
 import { createReadStream } from "node:fs";
-import { mkdtemp, open, rm } from "node:fs/promises";
+import { mkdtemp, open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { Call } from "../../../desktop/requests.ts";
-import { replaceFile } from "../../../desktop/safeFiles.ts";
+import { discard, replaceFile } from "../../../desktop/safeFiles.ts";
 import { explained } from "../../files/problems.ts";
 import { wholePath } from "../../files/folders.ts";
 import { csvLine } from "../../results-export/delimitedText.ts";
@@ -73,6 +73,6 @@ export async function exportEntities(
         await explained(dirname(file), () => replaceFile(file, write, usualMode));
         return count;
     } finally {
-        await rm(folder, { recursive: true, force: true });
+        await discard(folder);
     }
 }

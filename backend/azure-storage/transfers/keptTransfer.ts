@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { moveFileSync } from "../../../desktop/safeFiles.ts";
+import { moveFileSync, patiently } from "../../../desktop/safeFiles.ts";
 import { manifestOf } from "./guardedRecovery.ts";
 import { createLedgerDiskIndex, ledgerIndexPaths, type LedgerDiskIndex } from "./itemLedgerIndex.ts";
 import type { TransferItem } from "./transferItemSeams.ts";
@@ -39,7 +39,7 @@ export class KeptTransfer {
     }
 
     public forgetItems(): void {
-        Object.values(ledgerIndexPaths(this.folder)).forEach((path) => rmSync(path, { force: true }));
+        Object.values(ledgerIndexPaths(this.folder)).forEach((path) => rmSync(path, patiently));
     }
 
     /** Returns the facts with which an item continues, by its index. */
@@ -54,7 +54,7 @@ export class KeptTransfer {
     /** With `surely`, the facts survive a power failure. */
     public keepFacts(at: number, facts: unknown, surely = false): void {
         if (facts === undefined) {
-            rmSync(this.factsPath(at), { force: true });
+            rmSync(this.factsPath(at), patiently);
         } else {
             write(this.factsPath(at), facts, surely);
         }
@@ -92,7 +92,7 @@ export class KeptTransfer {
     }
 
     public forgetFailures(): void {
-        rmSync(this.failuresPath, { force: true });
+        rmSync(this.failuresPath, patiently);
     }
 
     private factsPath(at: number): string {

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdir, open, rm, stat, type FileHandle } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { moveFile, moveToFreeName } from "../../../desktop/safeFiles.ts";
+import { moveFile, moveToFreeName, patiently } from "../../../desktop/safeFiles.ts";
 import { explained } from "../../files/problems.ts";
 import { each } from "../each.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
@@ -135,7 +135,7 @@ async function giveName({ growing }: DownloadFacts, to: string, { ifThere, keep 
         if (ifThere === "ask") {
             return "there";
         }
-        await rm(growing, { force: true });
+        await rm(growing, patiently);
         keep(undefined);
         return "skipped";
     }
@@ -200,4 +200,4 @@ export async function downloadSdkItem(
     });
 }
 
-export const removeGrowing = ({ growing }: DownloadFacts): Promise<void> => rm(growing, { force: true });
+export const removeGrowing = ({ growing }: DownloadFacts): Promise<void> => rm(growing, patiently);
