@@ -102,7 +102,10 @@ export const oracleQueries = {
         order by o.object_name`,
     ),
     ...tableQueries(() => ""),
-    views: catalogQuery("name text", `select v.view_name, v.text from all_views v where v.owner = ${here}`),
+    views: catalogQuery(
+        "name isEditioning rights text",
+        `select v.view_name, v.editioning_view, v.bequeath, v.text from all_views v where v.owner = ${here}`,
+    ),
     materializedViews: catalogQuery(
         "name container mode method usedByQueries query",
         `select m.mview_name, m.container_name, m.refresh_mode, m.refresh_method, m.rewrite_enabled, m.query from all_mviews m where m.owner = ${here}`,
@@ -158,7 +161,7 @@ export const oracleViewTriggersSql =
 /** The column names and the query of a view. The parameters are its schema and name. */
 export const oracleViewSql = {
     columns: "select c.column_name from all_tab_cols c where c.owner = :1 and c.table_name = :2 order by c.internal_column_id",
-    text: "select v.text from all_views v where v.owner = :1 and v.view_name = :2",
+    text: "select v.text, v.editioning_view, v.bequeath from all_views v where v.owner = :1 and v.view_name = :2",
 };
 
 /** The indexes of a table in the current schema, by its name. */

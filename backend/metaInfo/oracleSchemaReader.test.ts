@@ -46,7 +46,7 @@ test("the structure of an Oracle schema", async () => {
         kind: "view",
         columns: [{ name: "NAME" }],
         needs: ['["table","HR","EMPLOYEES",""]'],
-        definition: expect.stringContaining('"HR"."PEOPLE" ("NAME") AS'),
+        definition: expect.stringContaining('"HR"."PEOPLE" ("NAME") BEQUEATH CURRENT_USER AS'),
     });
     expect(objects.filter(({ name }) => name === "SUMS").map(({ kind }) => kind)).toEqual(["materialized view"]);
     expect(find("SUMS")).toMatchObject({
@@ -63,7 +63,7 @@ test("the structure of an Oracle schema", async () => {
     });
     // The server's current texts can also replace the existing objects.
     const current = {
-        PEOPLE: [["select name from employees"]],
+        PEOPLE: [["select name from employees", "N", "CURRENT_USER"]],
         EMP_PKG: [
             ["PACKAGE", "package emp_pkg is "],
             ["PACKAGE", "end;"],

@@ -54,11 +54,17 @@ function typeText({ type, typeOwner, length, characters, isInCharacters, precisi
 }
 
 /** `words` come before the query. */
-const viewText = (kind: View["kind"], schema: string, name: string, words: string, query: string): string =>
+const viewText = (kind: string, schema: string, name: string, words: string, query: string): string =>
     `CREATE ${kind.toUpperCase()} ${quote(schema)}.${quote(name)}${words} AS\n${query.trim()}`;
 
-/** The catalog stores a view's column names separately from its query. */
-const namesText = (columns: readonly string[]): string => (columns.length > 0 ? ` (${columns.map(quote).join(", ")})` : "");
+type PlainView = Pick<Rows["views"][number], "name" | "isEditioning" | "rights" | "text">;
+
+/** The catalog stores a view's query separately from everything before it. */
+function plainViewText(schema: string, { name, isEditioning, rights, text }: PlainView, columns: readonly string[]): string {
+    const names = columns.length > 0 ? ` (${columns.map(quote).join(", ")})` : "";
+    const words = names + (rights === "CURRENT_USER" ? " BEQUEATH CURRENT_USER" : "");
+    return viewText(isEditioning === "Y" ? "editioning view" : "view", schema, name, words, text);
+}
 
 /** The catalog stores a program line by line, without its first words. */
 function programText(lines: readonly string[]): string {
@@ -164,22 +170,22 @@ class OracleStructure {
                 this.relations.set(table.name, this.add({ ...described, ...parts }));
             }
         }
-        const addView = (kind: View["kind"], name: string, rowsIn: string, text: string, refresh = ""): void => {
+        const addView = (kind: View["kind"], name: string, rowsIn: string, text: string, write: (columns: string[]) => string): void => {
             const columns = columnsOf(rowsIn);
-            const words = kind === "view" ? namesText(columns.map((column) => column.name)) : refresh;
-            const definition = viewText(kind, this.schema, name, words, text);
             // Oracle itself gives each materialized view a comment.
             const comment = this.comments.get(`${name} `)?.replace(/^snapshot table for snapshot .*/, "");
             const described = describe(kind, this.schema, name, { comment });
-            const view = this.add({ ...described, columns, indexes: [], definition: text ? definition : "" });
-            this.relations.set(rowsIn, view);
+            const definition = text ? write(columns.map((column) => column.name)) : "";
+            this.relations.set(rowsIn, this.add({ ...described, columns, indexes: [], definition }));
         };
-        for (const { name, text } of this.rows.views) {
-            addView("view", name, name, text);
+        for (const view of this.rows.views) {
+            addView("view", view.name, view.name, view.text, (columns) => plainViewText(this.schema, view, columns));
         }
         const intervals = new Map(this.rows.refreshes.map(({ name, interval }) => [name, interval]));
         for (const view of this.rows.materializedViews) {
-            addView("materialized view", view.name, view.container, view.query, refreshWords(view, intervals.get(view.name)));
+            const { name, container, query } = view;
+            const words = refreshWords(view, intervals.get(name));
+            addView("materialized view", name, container, query, () => viewText("materialized view", this.schema, name, words, query));
         }
     }
 
@@ -364,13 +370,13 @@ export async function readOracleText(
 ): Promise<string | undefined> {
     if (kind === "view") {
         const parameters = [schema, name];
-        const [[query] = []] = await ask({ text: oracleViewSql.text, parameters });
-        const columns = query ? await ask({ text: oracleViewSql.columns, parameters }) : [];
+        const [[query, isEditioning, rights] = []] = await ask({ text: oracleViewSql.text, parameters });
         if (!query) {
             return undefined;
         }
-        const names = namesText(columns.map(([column]) => String(column)));
-        const texts = [viewText(kind, schema, name, names, String(query)).replace("CREATE", "CREATE OR REPLACE")];
+        const columns = (await ask({ text: oracleViewSql.columns, parameters })).map(([column]) => String(column));
+        const view = { name, isEditioning: String(isEditioning), rights: String(rights), text: String(query) };
+        const texts = [plainViewText(schema, view, columns).replace("CREATE", "CREATE OR REPLACE")];
         for (const [owner, trigger] of await ask({ text: oracleViewTriggersSql, parameters })) {
             const text = await readOracleText(ask, { kind: "trigger", schema: String(owner), name: String(trigger), signature: "" });
             texts.push(text ?? `-- The trigger ${String(trigger)} will be dropped, and your login can't read its text.`);
