@@ -75,6 +75,8 @@ afterAll(() => end());
 test.each<[EngineId, string, string[]]>([
     ["pgsql", "select * from sa‸", ["sales"]],
     ["pgsql", "select * from sett‸", ["settings", "app.settings"]],
+    ["pgsql", "create table settings (a int); select * from sett‸", ["settings", "app.settings"]],
+    ["pgsql", "comment on column app.settings.‸", ["app_key"]],
     ["pgsql", "select * from sales.items i where i.‸", ["item", "price"]],
     // The foreign key of a table in use leads to it.
     ["pgsql", "select * from sales.items i join sales.p‸", ["products", "pages"]],

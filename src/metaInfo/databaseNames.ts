@@ -290,7 +290,11 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
             offers.push(...usedColumns(place, typed, names.score + (typed.length > 1 ? 0 : -0.8)));
         }
     }
-    return { ...completion, offers: offers.toSorted((one, other) => other.score - one.score) };
+    // A table that the script creates may already be in the database.
+    const seen = new Set<string>();
+    const isNew = ({ kind, text, written = text, of }: Offer): boolean =>
+        seen.size < seen.add(JSON.stringify([kind, written.toUpperCase(), of?.name])).size;
+    return { ...completion, offers: offers.toSorted((one, other) => other.score - one.score).filter(isNew) };
 }
 
 const columnText = ({ name, type, nullable, comment }: Column): string =>
