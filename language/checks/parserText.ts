@@ -24,8 +24,8 @@ function standIn({ form, isInString, start, end }: Variable): string {
 /** Alone on its line, the dot ends the text that SQL*Plus stores to run. */
 const endOfBuffer = /\n[^\S\n]*\.[^\S\n]*\n/g;
 
-/** Everything after it is Java, in which an apostrophe doesn't start a string. */
-const beforeJava = /^create\b[^;']{0,200}?\bjava\s+source\b[^;']{0,200}?\s(?:as|is)\s/i;
+/** Everything after it is Java or JavaScript, in which an apostrophe doesn't start a string. */
+const beforeJava = /^create\b[^;']{0,200}?\b(?:java\s+source\b[^;']{0,200}?\s(?:as|is)\s|mle\s+language\s+javascript\s*\{\{)/i;
 
 /** The grammar doesn't know a label before an anonymous block. */
 const firstLabels = /^(?:<<\s*\w+\s*>>\s*)+/;
@@ -62,7 +62,7 @@ function withOneBranch(text: string): string {
     return result + text.slice(at);
 }
 
-/** Returns an Oracle text up to the line where SQL*Plus stops reading, or to where Java begins. */
+/** Returns an Oracle text up to the line where SQL*Plus stops reading, or to where another language begins. */
 function listenedTo(script: string): string {
     const head = beforeJava.exec(script)?.[0];
     if (head) {

@@ -141,6 +141,9 @@ const endedCase = /case\b/iy;
 /** The body of a routine that is written in another language. */
 const callSpecification = /(?:external|mle|language\s+(?:c|java|javascript))\b/iy;
 
+/** Such a body may be right here, up to two braces, with semicolons of its own. */
+const inlineBody = /mle\s+language\s+javascript(?:\s+pure)?\s*\{\{/iy;
+
 /** A block of PL/SQL, a routine, a package, a trigger, or a query that declares functions. */
 class PlSqlBlocks extends WordBlocks {
     readonly #open: PlSqlPart[] = [];
@@ -181,6 +184,8 @@ class PlSqlBlocks extends WordBlocks {
                 // `return self as result` in an object type, and `before each row is` in a trigger.
                 if (nextEnd(callSpecification, text, end, "oracle") !== undefined) {
                     this.#head = undefined;
+                    const body = nextEnd(inlineBody, text, end, "oracle");
+                    return body === undefined ? end : Math.max(end, text.indexOf("}}", body));
                 } else if (this.#head ? this.before !== "self" : last === "members" && /^(?:row|statement)$/.test(this.before)) {
                     this.#open.push(this.#head ?? "declarations");
                     this.#head = undefined;

@@ -84,6 +84,7 @@ const statements: Record<EngineId, string[]> = {
         "create type body o as member function f return number is begin return 1; end; end;",
         "create type o as object (a number, member function f return number);",
         "create function g(a number) return number as language java name 'A.g(int) return int';",
+        "create function h return number as mle language javascript {{ const a = 1; return a; }};",
         "with function f return number is begin return 1; end; select f from dual",
     ],
 };

@@ -125,6 +125,7 @@ export const tsql = `
     EXEC|EXECUTE * { ENCRYPT * » } *
     EXEC|EXECUTE AS * WITH NO » REVERT *
     GRANT * » ,|ENDPOINT|EXTERNAL|PERFORMANCE|SECURITY *
+    GRANT * CREATE » PROC *
     GRANT * ON * » ( * TO *
     GRANT * ON FULLTEXT » CATALOG|STOPLIST *
     KILL » x *
