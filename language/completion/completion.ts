@@ -1,5 +1,5 @@
 import type { EngineId } from "../engines.ts";
-import { ScriptReader, statementsAndConditions, wordsIn, type Span, type Word } from "../reader/index.ts";
+import { ScriptReader, startsOfStatements, statementsAndConditions, wordsIn, type Span, type Word } from "../reader/index.ts";
 import { attributesBehind, membersOf } from "./attributes.ts";
 import type { ExpectationFinder, Expectations } from "./expectations.ts";
 import { fitOf, isAkin, listAround, ofGroups, ofRows, partnerOf, repeatedBehind } from "./fittingFunctions.ts";
@@ -115,6 +115,11 @@ function expectedBehind(finder: ExpectationFinder, code: string, engine: EngineI
         return whole;
     }
     const words = wordsIn(code, engine);
+    const last = engine === "mssql" ? startsOfStatements(words).at(-1) : undefined;
+    const statement = last ? finder.behind(code.slice(last)) : whole;
+    if (!statement.isLost) {
+        return statement;
+    }
     const comma = definesTable(words) ? words.findLast(({ key, depth }) => depth === 0 || (depth === 1 && key === ",")) : undefined;
     if (comma?.depth === 1) {
         // The other columns don't matter.
@@ -180,7 +185,10 @@ export class Completer {
         const [, owner] = isBehindDot ? (qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? []) : [];
         if (owner !== undefined) {
             const name = owner.replace(/^["[`]|["\]`]$/g, "");
-            const described = ownNames.describedAt(start);
+            const described = ownNames.describedAt(
+                start,
+                engine === "oracle" || engine === "pgsql" ? (key) => keywords.keywords.has(key) : undefined,
+            );
             const sources = described ? [[described]] : sourcesHere();
             const found = columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
             const ofSchema = known.filter(({ table = [] }) => table.length > 1 && table.at(-2)!.toUpperCase() === name.toUpperCase());
@@ -356,7 +364,7 @@ export class Completer {
             if (readable.length === 0 && mayReadMore) {
                 precedesTables = kinds.has("column") && clauseBefore(before, namesTables) === "SELECT";
                 // People write the columns before the table.
-                for (const { name, columns = [] } of known) {
+                for (const { name, columns = [] } of beginsHere ? [] : known) {
                     const ofTable = columns.map(({ type = "", ...column }) => ({ ...column, type: `${type} ${name}`.trim() }));
                     offers.push(...ofTable.map((column) => offerOf(column, "column", valueScore - 1)));
                 }
@@ -558,9 +566,12 @@ function wordsOfStatement(words: readonly Word[], place: number, engine: EngineI
             : [];
     }
     const at = words.findIndex(({ start }) => start >= place);
-    const first = words.findLastIndex(({ key }, index) => (at < 0 || index < at) && /^(?:;|BEGIN|LOOP)$/.test(key));
-    const next = at < 0 ? -1 : words.findIndex(({ key }, index) => index >= at && key === ";");
-    return words.slice(first + 1, next < 0 ? undefined : next);
+    const first = lastStatement(at < 0 ? words : words.slice(0, at));
+    // A condition is complete before the statements that depend on it.
+    const isHead = /^(?:ELSEIF|ELSIF|FOR|IF|UNTIL|WHILE)$/.test(words[first]?.key ?? "");
+    const isEnd = (key: string): boolean => key === ";" || (isHead && /^(?:DO|LOOP|THEN)$/.test(key));
+    const next = at < 0 ? -1 : words.findIndex(({ key }, index) => index >= at && isEnd(key));
+    return words.slice(first, next < 0 ? undefined : next);
 }
 
 /** The clauses that may use the names of a query's results. */
@@ -679,12 +690,21 @@ function sessionVariables(text: string, place: number): Column[] {
     return [...new Set(Array.from(found, ([name]) => name))].map((name) => ({ name }));
 }
 
-/** Variables that are named like `meant` come first, then the most recently used ones. */
+/**
+ * A variable that is named like `meant` comes first, then the one that was declared after the last one in use, since people write lists in
+ * the same order. The others follow by their last use.
+ */
 function variableOffers(declared: readonly Column[], before: readonly Word[], score: number, meant: string): Offer[] {
     const lastUse = new Map(before.map(({ content, start }) => [content, start]));
-    const rank = ({ name }: Column): number => (isAkin(name, meant) ? Infinity : (lastUse.get(name.toUpperCase()) ?? 0));
+    const useOf = ({ name }: Column): number => lastUse.get(name.toUpperCase()) ?? 0;
+    const latest = Math.max(...declared.map(useOf));
+    const next = latest > 0 ? declared[declared.findIndex((one) => useOf(one) === latest) + 1] : undefined;
+    const rank = (one: Column): number => (isAkin(one.name, meant) ? Infinity : one === next ? latest : useOf(one));
     const sorted = declared.toSorted((one, other) => (rank(one) === rank(other) ? 0 : rank(other) - rank(one)));
-    return sorted.map((variable, index) => offerOf(variable, "variable", score - 0.1 - (0.4 * index) / sorted.length));
+    return sorted.map((variable, index) => {
+        const place = isAkin(variable.name, meant) ? 0.1 : -0.1 - (0.4 * index) / sorted.length;
+        return offerOf(variable, "variable", score + place);
+    });
 }
 
 const isNamed = (source: Source, name: string): boolean => source.name.toUpperCase() === name.toUpperCase();

@@ -69,6 +69,9 @@ const ofComparisons =
 
 const ofTruth = /^(?:TRUE|FALSE)$/;
 
+/** These only have a value in a query. */
+const ofQueries = /^(?:LEVEL|ROWID|ROWNUM)$/;
+
 /** PL/SQL has these, but its queries don't. */
 const ofHandlers = /^(?:SQLCODE|SQLERRM|TRUE|FALSE)$/;
 
@@ -274,7 +277,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
         || (name === "ANY" && last?.key !== "=")
         || (readsData && (ofCatalogs.test(name) || ofIdentities.test(name)))
         || (isDeep && ofRows.test(name))
-        || (isInQuery && engine === "oracle" && ofHandlers.test(name))
+        || (engine === "oracle" && (isInQuery ? ofHandlers : ofQueries).test(name))
         || (!isCondition && !hasBooleans && ofConditions.test(name))
         || (isFree && (isAboutRows || isJudged) && ofServer.test(name))
         || (isFree && isJudged && mayBeOfServer.test(name));

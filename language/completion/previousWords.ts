@@ -24,7 +24,12 @@ export function isVariablePlace(before: readonly Word[], engine: EngineId, isInR
         .slice(-longestInto)
         .map(({ key }) => key || '""')
         .join(" ");
-    return beforeVariable.test(last) || ((engine === "oracle" || engine === "mysql" || isInRoutine) && intoVariable.test(last));
+    // The variable of a loop over rows must be declared in PL/pgSQL.
+    return (
+        beforeVariable.test(last)
+        || (isInRoutine && /(?:^|; |\b(?:BEGIN|ELSE|LOOP|THEN) )FOR(?:EACH)?$/.test(last))
+        || ((engine === "oracle" || engine === "mysql" || isInRoutine) && intoVariable.test(last))
+    );
 }
 
 const beginsStatement =

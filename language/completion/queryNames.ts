@@ -40,6 +40,9 @@ const beginsQuery = setOf("SELECT WITH VALUES (");
 /** These start parts of a table definition that aren't columns. */
 const noColumn = setOf("CHECK CONSTRAINT EXCLUDE FOREIGN FULLTEXT INDEX KEY LIKE PERIOD PRIMARY SPATIAL UNIQUE");
 
+/** A type may follow these. */
+const beforeType = /^(?:CONSTANT|IN|NOCOPY|OF|OUT|RETURN)$/;
+
 /** These may follow a column in place of its type. */
 const noType = /^(?:AS|CHECK|COLLATE|CONSTRAINT|DEFAULT|GENERATED|NOT|NULL|PRIMARY|REFERENCES|UNIQUE)$/;
 
@@ -280,7 +283,7 @@ export class QueryNames {
     /** Returns the table of a trigger, or else the one that the last statement before a position changes. */
     public changedAt(offset: number): Source | undefined {
         const trigger = this.words.findIndex(
-            ({ key }, index) => key === "TRIGGER" && /^(?:CREATE|ALTER|REPLACE)$/.test(this.key(index - 1)),
+            ({ key }, index) => key === "TRIGGER" && /^(?:CREATE|ALTER|REPLACE|(?:NON)?EDITIONABLE)$/.test(this.key(index - 1)),
         );
         // Ignores the UPDATE in ON CONFLICT DO UPDATE, ON DUPLICATE KEY UPDATE and WHEN MATCHED THEN UPDATE.
         const change = this.words.findLastIndex(
@@ -308,14 +311,15 @@ export class QueryNames {
         while (this.key(name - 1) === ".") {
             name -= 2;
         }
-        const isListed = this.key(bracket - 1) === "INSERT" || /^(?:INSERT|INTO)$/.test(this.key(name - 1));
+        if (bracket > 0 && /^(?:INSERT|INTO)$/.test(this.key(name - 1))) {
+            return this.tableAt(name);
+        }
         const clause = this.words.findLastIndex(
             ({ key }, index) => index <= last && this.outer[index] === this.outer[last] && /^(?:FROM|SELECT|SET|WHERE)$/.test(key),
         );
         const isSet = this.key(clause) === "SET" && /^(?:SET|,)$/.test(this.key(last));
-        return (bracket > 0 && isListed) || (isSet && this.words.slice(0, clause).some(({ key }) => key === "UPDATE"))
-            ? this.changedAt(offset)
-            : undefined;
+        const isUpdate = isSet && this.words.slice(0, clause).some(({ key }) => key === "UPDATE");
+        return isUpdate || (bracket > 0 && this.key(bracket - 1) === "INSERT") ? this.changedAt(offset) : undefined;
     }
 
     /** Returns the table whose columns a definition names at a position: `INDEX i ON t (`, `REFERENCES t (`, `ALTER TABLE t DROP COLUMN `. */
@@ -349,14 +353,16 @@ export class QueryNames {
         return beside < 0 ? undefined : this.tableAt(beside);
     }
 
-    /** Returns the table before a dot in `COMMENT ON COLUMN t.` and `OWNED BY t.`. */
-    public describedAt(offset: number): Source | undefined {
+    /** Returns the table before a dot in `COMMENT ON COLUMN t.`, `OWNED BY t.` and, if a type may name a column, `DECLARE a t.`. */
+    public describedAt(offset: number, isKeyword?: (key: string) => boolean): Source | undefined {
         const last = this.words.findLastIndex(({ start }) => start < offset) - 1;
         let first = last;
         while (this.key(first - 1) === ".") {
             first -= 2;
         }
-        const isDescribed = /^(?:ON COLUMN|OWNED BY)$/.test(`${this.key(first - 2)} ${this.key(first - 1)}`);
+        const before = this.key(first - 1);
+        const isType = isKeyword && (beforeType.test(before) || (this.isName(first - 1) && !isKeyword(before)));
+        const isDescribed = isType || /^(?:ON COLUMN|OWNED BY)$/.test(`${this.key(first - 2)} ${before}`);
         const table = isDescribed
             ? this.words.slice(first, last + 1).flatMap((_, at) => (at % 2 === 0 ? this.nameAt(first + at) : []))
             : [];
