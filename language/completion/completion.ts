@@ -696,10 +696,10 @@ function sessionVariables(text: string, place: number): Column[] {
  */
 function variableOffers(declared: readonly Column[], before: readonly Word[], score: number, meant: string): Offer[] {
     const lastUse = new Map(before.map(({ content, start }) => [content, start]));
-    const useOf = ({ name }: Column): number => lastUse.get(name.toUpperCase()) ?? 0;
-    const latest = Math.max(...declared.map(useOf));
-    const next = latest > 0 ? declared[declared.findIndex((one) => useOf(one) === latest) + 1] : undefined;
-    const rank = (one: Column): number => (isAkin(one.name, meant) ? Infinity : one === next ? latest : useOf(one));
+    const placeOf = ({ name }: Column): number => lastUse.get(name.toUpperCase()) ?? 0;
+    const latest = Math.max(...declared.map(placeOf));
+    const next = latest > 0 ? declared[declared.findIndex((one) => placeOf(one) === latest) + 1] : undefined;
+    const rank = (one: Column): number => (isAkin(one.name, meant) ? Infinity : one === next ? latest : placeOf(one));
     const sorted = declared.toSorted((one, other) => (rank(one) === rank(other) ? 0 : rank(other) - rank(one)));
     return sorted.map((variable, index) => {
         const place = isAkin(variable.name, meant) ? 0.1 : -0.1 - (0.4 * index) / sorted.length;
