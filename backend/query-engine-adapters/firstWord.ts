@@ -1,10 +1,9 @@
 import type { EngineId } from "../../language/engines.ts";
 
-/**
- * Matches everything before a statement's first word. No two parts of this pattern can match the same characters, so a text with many
- * comments is read only once.
- */
-export const beforeFirstWord = String.raw`^(?:\s|;|(?:--|#)[^\n]*\n|/\*[^*]*(?:\*(?!/)[^*]*)*\*/)*`;
+/** No two parts of this pattern can match the same characters, so a text with many comments is read only once. */
+export const blankOrComment = String.raw`(?:\s|(?:--|#)[^\n]*\n|/\*[^*]*(?:\*(?!/)[^*]*)*\*/)`;
+/** Matches everything before a statement's first word. */
+export const beforeFirstWord = `^(?:;|${blankOrComment})*`;
 const beginning = new RegExp(String.raw`${beforeFirstWord}(\w*)`);
 
 /**

@@ -1,6 +1,6 @@
 import { wordsIn } from "../../language/reader/index.ts";
 import type { Message, Place } from "../sessions/engineSession.ts";
-import { beforeFirstWord } from "./firstWord.ts";
+import { beforeFirstWord, blankOrComment } from "./firstWord.ts";
 import type { OracleFailure } from "./oraclePort.ts";
 import { placeAt, placeOfLine, startOfLine } from "./places.ts";
 
@@ -71,8 +71,11 @@ export interface StoredProgram {
 }
 
 const name = String.raw`("[^"]+"|[\w$#]+)`;
+const words = String.raw`create(?: or replace)?(?: (?:non)?editionable)?(?: (?:no |no)?force)?|(alter)`;
+const types = "package body|type body|package|type|procedure|function|trigger|view|library";
 const creation = new RegExp(
-    String.raw`${beforeFirstWord}(?:create(?:\s+or\s+replace)?(?:\s+(?:non)?editionable)?(?:\s+(?:no\s*)?force)?|(alter))\s+(?=(package\s+body|type\s+body|package|type|procedure|function|trigger|view|library)\s+(?:if\s+(?:not\s+)?exists\s+)?(?:${name}\s*\.\s*)?${name})`,
+    beforeFirstWord
+        + `(?:${words}) (?=(${types}) (?:if (?:not )?exists )?(?:${name}\\s*\\.\\s*)?${name})`.replaceAll(" ", `(?:${blankOrComment})+`),
     "i",
 );
 /** In a trigger, the server counts the lines from here. */
@@ -86,7 +89,7 @@ export function storedProgram(text: string): StoredProgram | undefined {
         return undefined;
     }
     const [before, alter, written = "", owner, own = ""] = found;
-    const type = written.toUpperCase().replace(/\s+/, " ");
+    const type = written.toUpperCase().replace(/^(\w+)\W.*\W(?=BODY$)/s, "$1 ");
     const program = { ...(owner && { owner: plain(owner) }), name: plain(own) };
     if (alter) {
         return { ...program, type: `${type}%` };

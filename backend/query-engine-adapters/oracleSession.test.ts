@@ -172,7 +172,7 @@ test("a session starts in the chosen schema, and says so if there is none of tha
 });
 
 test("results, output and errors arrive in order, and errors have a position", async () => {
-    const program = "create or replace procedure hr.pay is\nbegin\n  nope;\nend;";
+    const program = "create or replace /* it pays */ procedure hr.pay is\nbegin\n  nope;\nend;";
     const trigger = "create trigger hr.pay before insert on t\nfor each row\nbegin\n  nope;\nend;";
     const session = sessionOf(
         (text, parameters) => {
