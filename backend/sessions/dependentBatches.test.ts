@@ -58,3 +58,15 @@ test.each([
     expect(batches.includes("DROP TABLE dbo.Orders")).toBe(why === undefined);
     expect(last).toMatch(why ?? /done/);
 });
+
+test("After a script that stopped halfway, SQL Server executes statements again", async () => {
+    const { batches } = await received(`BEGIN TRAN
+GO
+IF DB_NAME() <> 'Shop' BEGIN RAISERROR('The shop is missing.', 16, 1) SET NOEXEC ON END
+GO
+DROP TABLE dbo.Orders
+GO
+SET NOEXEC OFF`);
+    expect(batches).not.toContain("DROP TABLE dbo.Orders");
+    expect(batches.at(-1)).toBe("SET NOEXEC OFF");
+});

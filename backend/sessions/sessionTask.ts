@@ -167,12 +167,15 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         let results = 0;
         let hasFailed = false;
         let hasRoom = true;
+        /** How many of the statements. */
+        let begun = 0;
         let lastTurn = Date.now();
         /** By kind. A loop may produce millions of messages, and sending them all takes more time and memory than the loop itself. */
         const sent = { error: 0, other: 0 };
         isCancelled = false;
         for (const [index, statement] of statements.entries()) {
             let succeeds = true;
+            begun++;
             const wasInTransaction = session!.transaction() !== "none";
             const isStructural = changesStructure(statement.text, engine);
             const keyword = statementKeyword(statement.text.slice(0, longestHead));
@@ -253,6 +256,13 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 void report({ is: "entry", entry: { statement: index, kind: "message", ...stopped } });
                 break;
             }
+        }
+        if (engine === "mssql" && statements.slice(begun).some(({ text }) => /\bset\s+noexec\s+off\b/i.test(text))) {
+            // Otherwise the server might only compile what the user runs next, even a ROLLBACK.
+            await session!.run(
+                { text: "SET NOEXEC OFF" },
+                { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} },
+            );
         }
         void report({ is: "ran", failed: hasFailed, standing: standing() });
     }
