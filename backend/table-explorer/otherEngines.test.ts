@@ -9,7 +9,7 @@ import { realTypes } from "../../tools/realTypes.ts";
 import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import { valueInParts } from "../binary-value/binaryParts.ts";
-import { describe, noOptions, type Column, type Table } from "../metaInfo/schemaModel.ts";
+import { describe, noOptions, type Column, type Index, type Table } from "../metaInfo/schemaModel.ts";
 import type { ValueKind } from "../sessions/engineSession.ts";
 import { changedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
 import { changeText, writtenEdits } from "./changeGenerator/index.ts";
@@ -143,6 +143,18 @@ test.each<[EngineId, type: string, kind: ValueKind, value: string, refused: RegE
     const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { own: value }, before: {} };
     const [{ problem = undefined } = {}] = writtenEdits(table, [edit]) as { problem?: string }[];
     expect(problem ?? "").toMatch(refused ?? /^$/);
+});
+
+test("a new row that SQL Server would ignore because of its key is refused", async () => {
+    const id: Column = { name: "id", type: "int", nullable: false, value: { from: "nothing" }, comment: "", options: {} };
+    const part = { column: "id", descending: false, isExpression: false, options: {} };
+    const key: Index = { name: "k", named: true, role: "primary key", parts: [part], options: { ignore_dup_key: "on" } };
+    const table: Table = { ...describe("table", "sales", "t"), columns: [id], indexes: [key], foreignKeys: [], checks: [] };
+    const shape = tableShape("mssql", table, [{ name: "id", type: "int", kind: "integer" }], [table], []);
+    const edit: RowEdit = { name: "", does: "insert", key: [], values: { id: "9" }, before: {} };
+    const text = changeText(changedTable({ engine: "mssql", place, shape }), edit, () => "@p1");
+    expect(text).toMatch(/VALUES \(@p1\); IF @@ROWCOUNT = 0 RAISERROR/);
+    expect(await errorsIn("mssql", text)).toEqual([]);
 });
 
 test("no type refuses its own values", () => {

@@ -50,6 +50,8 @@ export interface TableShape {
     whyNoKey?: string;
     /** Whether SQL Server keeps the table in memory. */
     isInMemory?: true;
+    /** Whether SQL Server leaves out new rows with a duplicate key, without an error. */
+    ignoresDuplicates?: true;
     /** Foreign keys from this table to others. */
     references: ExplorerRelation[];
     /** Foreign keys from other tables to this one. */

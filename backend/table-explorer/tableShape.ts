@@ -165,6 +165,7 @@ export function tableShape(
         key: isWhole ? numbers : [],
         ...(whyNoKey !== undefined || isWhole ? { whyNoKey } : { whyNoKey: "The table has changed. Refresh it." }),
         ...(object && "memory_optimized durability" in object.options && { isInMemory: true }),
+        ...(object?.indexes.some(({ options }) => options.ignore_dup_key !== undefined) && { ignoresDuplicates: true }),
         references: relations.filter((relation) => relation.schema === schema && isNamed(relation.table, name)),
         referencedBy: relations.filter((relation) => relation.targetSchema === schema && isNamed(relation.targetTable, name)),
     };

@@ -19,6 +19,7 @@ export interface ChangedTable {
     path: string;
     columns: readonly ExplorerColumn[];
     key: readonly ExplorerColumn[];
+    ignoresDuplicates?: boolean;
 }
 
 /** How an engine inserts a row and returns its key. */
@@ -34,6 +35,7 @@ export const changedTable = ({ engine, place, shape }: KnownTable): ChangedTable
     path: pathInSql(engine, place.schema, place.name) + (shape.isInMemory ? inMemoryHint : ""),
     columns: shape.columns,
     key: shape.key.map((column) => shape.columns[column]!),
+    ignoresDuplicates: shape.ignoresDuplicates === true,
 });
 
 const columnOf = ({ columns }: ChangedTable, name: string): ExplorerColumn => {
