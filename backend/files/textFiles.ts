@@ -150,8 +150,8 @@ async function mustStay(path: string, stats: Stats): Promise<boolean> {
 }
 
 export async function writeText(path: string, text: string, format: TextFormat, known: string | null): Promise<SaveOutcome> {
-    // Links are kept, and their target is written.
-    const target = (await ifThere(realpath(path))) ?? path;
+    // Links are kept, and their target is written. Windows can't say where some kinds of disks lead.
+    const target = await realpath(path).catch(() => path);
     const before = await readState(target);
     if ((before?.state.stamp ?? null) !== known || (before && !before.bytes)) {
         return { found: before?.state ?? null };

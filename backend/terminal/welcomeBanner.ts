@@ -1,3 +1,4 @@
+import { platform } from "node:process";
 import type { AssistantAccess } from "../connections/savedConnection.ts";
 
 export interface BannerFacts {
@@ -13,6 +14,8 @@ const plain = "\u001B[0m";
 /** Connections can be named by others, so control characters must not reach the terminal. */
 const shown = (name: string): string => name.replaceAll(/\p{Cc}/gu, " ");
 
+const inShell = (variable: string): string => (platform === "win32" ? `%${variable}%` : `$${variable}`);
+
 /** Returns the first lines of a terminal. They name the variable that contains the token, but never the token itself. */
 export function buildAiWelcomeBanner({ address, connections }: BannerFacts): string {
     const open = connections.map(
@@ -24,7 +27,7 @@ export function buildAiWelcomeBanner({ address, connections }: BannerFacts): str
             ? ["Pelquin's tools are off. Turn them on in the assistant's settings, then open a new terminal."]
             : [
                   "Programs in this terminal can use Pelquin's tools.",
-                  "Address: $PELQUIN_MCP_URL   Token: $PELQUIN_MCP_TOKEN, until the terminal is closed",
+                  `Address: ${inShell("PELQUIN_MCP_URL")}   Token: ${inShell("PELQUIN_MCP_TOKEN")}, until the terminal is closed`,
                   `Connections: ${open.join(", ") || "none yet; open some in the assistant's settings"}`,
               ];
     return `${lines.map((line) => `${grey}${line}${plain}`).join("\r\n")}\r\n\r\n`;
