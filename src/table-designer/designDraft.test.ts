@@ -142,6 +142,13 @@ test("changes are kept when someone else has changed the table", () => {
     expect(rebase(changed, theirs, "pgsql").columns.find(({ now }) => now.name === "parent")).toMatchObject({ now: { type: "bigint" } });
 });
 
+test("if only the first statements of a new table have run, the rest becomes a change", () => {
+    const created = { ...design, indexes: design.indexes.slice(0, 1), foreignKeys: [], checks: [] };
+    const draft = rebase(asNew(draftOf(design)), created, "oracle", [{ sql: "CREATE TABLE part (...)", does: "add", about: "part" }]);
+    expect(designOf(draft, "oracle")).toEqual(design);
+    expect(changeCount(draft)).toBe(3);
+});
+
 test("the text of a cell can be typed back in", () => {
     const draft = draftOf(design);
     for (const name of ["plain", "First, last", 'a "b"', "x.y", "Größe", "(odd"]) {

@@ -293,7 +293,8 @@ const isSame = (one: Parts[ListName], other: Parts[ListName]): boolean => (one.n
  */
 export function rebase(draft: Draft, design: TableDesign, engine: EngineId, done: readonly DesignStep[] = []): Draft {
     const fresh = draftOf(design);
-    const old = draft.before!;
+    // The save of a new table may have created it before a later statement was refused.
+    const old = draft.before ?? { ...design, columns: [], indexes: [], foreignKeys: [], checks: [] };
     const columnIds = new Map<string, string>();
     /** A column's name after these statements, by its id. */
     const nameNow = (id: string): string => done.reduce((name, { renames }) => renames?.find(({ from }) => from === name)?.to ?? name, id);

@@ -162,7 +162,7 @@ export function step(tab: string, way: "past" | "future"): void {
 
 /** Applies a draft to the current table. If the table no longer exists, the draft becomes a new one. */
 export const upon = (draft: Draft, { design, offers }: ReadDesign, done?: readonly DesignStep[]): Draft =>
-    design && draft.before ? rebase(draft, design, offers.engine, done) : design || !draft.before ? draft : asNew(draft);
+    design && (draft.before || done?.length) ? rebase(draft, design, offers.engine, done) : design || !draft.before ? draft : asNew(draft);
 
 /** The active cells follow their parts, whose ids may have changed. */
 const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =>

@@ -148,7 +148,7 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
         }
         if (saved.is === "refused") {
             const { step, why, code, done, isUnknown } = saved;
-            if (draft.before) {
+            if (draft.before || done > 0) {
                 followName(read);
                 refreshTabs(read);
             }
