@@ -70,3 +70,10 @@ SET NOEXEC OFF`);
     expect(batches).not.toContain("DROP TABLE dbo.Orders");
     expect(batches.at(-1)).toBe("SET NOEXEC OFF");
 });
+
+test("The user learns that a script has left SQL Server without executing anything", async () => {
+    // This server never returns rows.
+    const { last } = await received("SET NOEXEC ON\nGO\nDELETE dbo.Orders");
+    expect(last).toMatch(/without executing/);
+    expect((await received("DELETE dbo.Orders")).last).toBe("done");
+});

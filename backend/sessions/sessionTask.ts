@@ -10,6 +10,7 @@ import { Brake } from "./brake.ts";
 import { whyStopped } from "./dependentBatches.ts";
 import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
 import { openMovableSession } from "./movableSession.ts";
+import { endNoexec } from "./noexec.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
 import { mostEntries } from "./runEntries.ts";
@@ -257,12 +258,9 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 break;
             }
         }
-        if (engine === "mssql" && statements.slice(begun).some(({ text }) => /\bset\s+noexec\s+off\b/i.test(text))) {
-            // Otherwise the server might only compile what the user runs next, even a ROLLBACK.
-            await session!.run(
-                { text: "SET NOEXEC OFF" },
-                { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} },
-            );
+        const warning = engine === "mssql" ? await endNoexec(session!, statements.slice(0, begun), statements.slice(begun)) : undefined;
+        if (warning) {
+            void report({ is: "entry", entry: { statement: begun - 1, kind: "message", ...warning } });
         }
         void report({ is: "ran", failed: hasFailed, standing: standing() });
     }
