@@ -301,6 +301,7 @@ export class Completer {
             ]);
             // REPLACE is both: it also follows CREATE OR.
             const isCalled = (word: string): boolean => keywords.functions.has(word) || !keywords.keywords.has(word);
+            const takesNothing = (word: string): boolean => isAlone.test(word) || (engine !== "mysql" && isTime.test(word));
             const isUsual = mayCall && !beginsHere && !/^(?:RETURNS|SET|UPDATE)$/.test(before.at(-1)?.key ?? "");
             const usual = isAsked && isUsual ? this.usualAt(text, start, before, declared, sourcesHere()) : [];
             const last = before
@@ -314,7 +315,7 @@ export class Completer {
             usual.unshift(...(isAsked ? usualWords.filter((word) => isValue.has(word)) : []));
             offers.push(
                 ...usual
-                    .filter((word) => isCalled(word.toUpperCase()) || (isValue.has(word.toUpperCase()) && !(isCall && isAlone.test(word))))
+                    .filter((word) => isCalled(word.toUpperCase()) || (isValue.has(word.toUpperCase()) && !(isCall && takesNothing(word))))
                     .map((word, index) => ({
                         text: word,
                         kind: isCalled(word) ? ("function" as const) : ("keyword" as const),
@@ -590,8 +591,9 @@ const lessUsual = 0.97;
 /** In characters. */
 const farthestCall = 10_000;
 
-/** Values that take no arguments. */
-const isAlone = /^(?:CASE|NULL)$/i;
+/** Values that take no arguments. MySQL allows empty parentheses after the times. */
+const isAlone = /^(?:CASE|FALSE|NULL|SYSDATE|TRUE)$/i;
+const isTime = /^CURRENT_(?:DATE|TIMESTAMP)$/i;
 
 /** Words that nearly always follow certain others. */
 const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [

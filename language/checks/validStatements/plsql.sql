@@ -241,3 +241,9 @@ create type t as object (a number, not instantiable not final member function f 
 insert into t by name select 1 a from dual;
 update t set a = 1 returning old a, new a into :b, :c;
 select a from t group by ();
+alter table t modify (a number(9), b invisible);
+create materialized view v (a) segment creation immediate organization heap pctfree 10 as select 1 from dual;
+select approx_percentile(0.5 deterministic) within group (order by a) from t;
+delete from t from s where s.a = t.a;
+create function f return number as mle language javascript {{ const a = 1; return a; }};
+/
