@@ -325,7 +325,10 @@ export class Completer {
         }
         if (takesValue || takesOnlyVariables || isStatementStart || isExceptionPlace(before)) {
             // In PL/SQL, `l_ids(1)` is an element of a collection.
-            offers.push(...variableOffers(declared, before, engine === "oracle" ? nameScore : valueScore, partnerOf(before)));
+            const isUsable = ({ type = "" }: Column): boolean => isExceptionPlace(before) || !/^exception$/i.test(type);
+            offers.push(
+                ...variableOffers(declared.filter(isUsable), before, engine === "oracle" ? nameScore : valueScore, partnerOf(before)),
+            );
         }
         if (takesValue || isStatementStart || before.at(-1)?.key === "SET") {
             const mayBeFound = isInRoutine && /^(?:AND|ELSIF|IF|NOT|OR|WHEN|WHILE)$/.test(before.at(-1)?.key ?? "");
@@ -572,7 +575,8 @@ function wordsOfStatement(words: readonly Word[], place: number, engine: EngineI
     const isHead = /^(?:ELSEIF|ELSIF|FOR|IF|UNTIL|WHILE)$/.test(words[first]?.key ?? "");
     const isEnd = (key: string): boolean => key === ";" || (isHead && /^(?:DO|LOOP|THEN)$/.test(key));
     const next = at < 0 ? -1 : words.findIndex(({ key }, index) => index >= at && isEnd(key));
-    return words.slice(first, next < 0 ? undefined : next);
+    // The first word of a statement can't be a column.
+    return first === at ? [] : words.slice(first, next < 0 ? undefined : next);
 }
 
 /** The clauses that may use the names of a query's results. */
@@ -598,7 +602,10 @@ const isTime = /^CURRENT_(?:DATE|TIMESTAMP)$/i;
 /** Words that nearly always follow certain others. */
 const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [
     // Not an argument of a function.
-    [/(?:^|\W |\b(?:ALL|AND|ANY|APPLY|AS|BY|ELSE|EXISTS|FROM|IN|JOIN|LATERAL|OR|RETURN|SELECT|SOME|THEN|USING|WHERE) )\($/, ["SELECT"]],
+    [
+        /(?:^|\W |\b(?:ALL|AND|ANY|APPLY|AS|BY|ELSE|EXISTS|FROM|IF|IN|JOIN|LATERAL|NOT|OR|RETURN|SELECT|SOME|THEN|USING|WHERE) )\($/,
+        ["SELECT"],
+    ],
     [/SELECT$/, ["DISTINCT", "TOP"]],
     [/\b(?:AVG|COUNT|SUM|\w+_?AGG|GROUP_CONCAT) \($/, ["DISTINCT"]],
     [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],

@@ -37,11 +37,15 @@ export interface Place {
     changed?: string[];
 }
 
+/** In characters: a CREATE TRIGGER up to its EXECUTE. */
+const longestTrigger = 500;
+
 /** Finds `CREATE TRIGGER g AFTER INSERT ON t FOR EACH ROW EXECUTE FUNCTION f()` by its function. */
 function tableOfTrigger(text: string, head: string): string[] | undefined {
     const [, name = ""] = /\bfunction\s+(?:\w+\.)?(\w+)/i.exec(head) ?? [];
-    const call = String.raw`\bexecute\s+(?:function|procedure)\s+(?:\w+\.)?${name}\b`;
-    return new RegExp(String.raw`\btrigger\b[^;]{0,200}?\bon\s+([\w.]+)[^;]{0,200}?${call}`, "i").exec(text)?.[1]!.split(".");
+    const call = text.search(new RegExp(String.raw`\bexecute\s+(?:function|procedure)\s+(?:\w+\.)?${name}\b`, "i"));
+    const trigger = text.slice(Math.max(0, call - longestTrigger), Math.max(0, call));
+    return /.*\btrigger\b.*?\bon\s+([\w.]+)/is.exec(trigger)?.[1]!.split(".");
 }
 
 export function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place | undefined {

@@ -22,6 +22,7 @@ const usualWords: Record<EngineId, UsualWords> = {
             OUTPUT: "INSERTED DELETED",
             FETCH: "NEXT FROM",
             "FETCH NEXT": "FROM",
+            RETURN: "END",
             RETURNS: "TABLE",
             "PIVOT (": "SUM COUNT MAX MIN AVG",
             "DATEADD (": partsOfDates,
