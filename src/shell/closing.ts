@@ -5,6 +5,9 @@ import { isWorkShown } from "../pieces/toasts.tsx";
 import { isRunning, useSessionStore } from "../sessions/sessionStore.ts";
 import { activateTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 
+/** In milliseconds. */
+const timeToClose = 500;
+
 let mayClose = false;
 
 /** Called once the user has answered the question about what ends with the program. */
@@ -25,8 +28,9 @@ export function askBeforeClosing(): void {
         });
         if (!mayClose && (tab || areImportsUnderWay() || areClonesUnderWay() || isWorkShown())) {
             event.preventDefault();
-            // Runs only after the user has answered.
-            setTimeout(() => tab && activateTab(tab.id));
+            // The outer one runs only after the user has answered. If the window closes, the inner one never does, and the next start shows the
+            // same tab as before.
+            setTimeout(() => setTimeout(() => tab && activateTab(tab.id), timeToClose));
         }
     });
 }
