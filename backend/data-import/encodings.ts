@@ -68,7 +68,7 @@ const foreign: [Encoding, RegExp][] = [
     // Two characters in a row, which would be quotes, dashes and the like. A line may consist of dashes.
     ["shift_jis", /([\x81-\x9f])(?!\1)[\x40-\x7e\x80-\xfc][\x81-\x9f][\x40-\x7e\x80-\xfc]/],
     // Letters such as "ł" within a word, which would be "³", "¹" or "¿", the currency "zł", and "Ł" and "Ż", which would be "£" and "¯".
-    ["windows-1250", /[a-z][\xb3\xb9\xbf][a-z\xc0-\xff]|z\xb3|[a-z]\xa3[a-z]|\xa3[\xc0-\xff]|\xaf[a-z\xc0-\xff]/i],
+    ["windows-1250", /[a-z][\xb3\xb9\xbf][a-z\xc0-\xff]|z\xb3|\xf1s|[a-z]\xa3[a-z]|\xa3[\xc0-\xff]|\xaf[a-z\xc0-\xff]/i],
 ];
 
 /** The last character may be incomplete. */
