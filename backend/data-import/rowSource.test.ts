@@ -124,6 +124,7 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
             ["26/04/03", why("Not a date")],
             ["3-Apr-98", "1998-04-03"],
             ["03.04.55", why("Not a date")],
+            ["03.04.38", why("Not a date")],
         ],
     ],
     [{ kind: "date" }, {}, [["03/04/2026", why("Day and month could be either way round")]]],

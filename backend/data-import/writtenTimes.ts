@@ -76,10 +76,11 @@ const leastDottedYear = 15;
 /** "25/12/26" may also begin with the year, but "31/12/26" doesn't. */
 const latestYear = (new Date().getFullYear() + 1) % 100;
 
-/** Years from 40 to 69 could be in either century. */
+/** Contracts end a few years from now. Later years up to 69 could be in either century: some people were born in 1938. */
+const surelyNext = latestYear + 4;
 const fullYear = (year: string): string => {
     const number = Number(year);
-    return year.length === 4 ? year : number < 40 ? `20${year}` : number < 70 ? "0" : `19${year}`;
+    return year.length === 4 ? year : number <= surelyNext ? `20${year}` : number < 70 ? "0" : `19${year}`;
 };
 
 const padded = (number: number | string, digits = 2): string => String(number).padStart(digits, "0");
