@@ -48,7 +48,7 @@ function hasColumnNames(
     };
     const names = values.filter((value) => value !== null && value.trim() !== "" && !nullWords.has(value));
     // In "Product, 2025, 2026" and in "Product, Price, 2025", the numbers are names too.
-    const years = typed.filter((column) => /^(?:19|20)\d\d$/.test(values[column] ?? "") && !facts[column]!.hasYears);
+    const years = typed.filter((column) => /^\s*(?:19|20)\d\d\s*$/.test(values[column] ?? "") && !facts[column]!.hasYears);
     const areYears =
         (years.length > 1 || typed.some((column) => names.includes(values[column]!) && isText(column)))
         && years.every((column, at) => at === 0 || Math.abs(Number(values[column]) - Number(values[years[at - 1]!])) === 1);

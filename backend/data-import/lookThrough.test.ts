@@ -225,7 +225,7 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
     ["an empty line after each line", "a,b\r\r\n1,x\r\r\n2,y\r\r\n", ["a integer(32)", "b text"], 2],
     ["dates as names", "shop;01.01.2026;01.02.2026\nA;12;14\n", ["shop text", "01.01.2026 integer(32)", "01.02.2026 integer(32)"], 1],
     ["quotes after backslashes", 'a,b\n1,"say \\"hi\\", Mia"\n2,"C:\\\\"\n', ["a integer(32)", "b text"], 2],
-    ["years as names", "shop,2025,2026\nA,12,14\nB,3,9\n", ["shop text", "2025 integer(32)", "2026 integer(32)"], 2],
+    ["years as names", "shop,2025 ,2026 \nA,12,14\nB,3,9\n", ["shop text", "2025 integer(32)", "2026 integer(32)"], 2],
     ["a year as one of the names", "shop,price,2025\nA,1.5,14\n", ["shop text", "price decimal(10,2)", "2025 integer(32)"], 1],
     ["paths that end with a backslash", 'a,b,c\n1,"C:\\",5\n2,"D:\\" ,6\n3,"E:\\",7\n', ["a integer(32)", "b text", "c integer(32)"], 3],
     ["a date that can't be read above another", "7,23.10.52\n,17.12.95\n", [" integer(32)", " text"], 2],
