@@ -1,6 +1,7 @@
 import { ColumnFacts, nullWords } from "./columnFacts.ts";
 import { decimalSigns } from "./decimalSigns.ts";
 import { isEmptyLine, usualWidth } from "./delimiters.ts";
+import type { FileForm } from "./importTypes.ts";
 import { written, type FileRow, type RowTaker } from "./fileRow.ts";
 import type { GuessedColumn, RowsKnown, RowsSeen, ShownRow } from "./requests.ts";
 
@@ -69,10 +70,13 @@ function hasColumnNames(
 
 /** Collects what is known about a file's columns while its rows are read. */
 export class FileLook implements RowTaker {
+    private readonly kind: FileForm["kind"];
     private readonly quotesMeanText: boolean;
     private readonly width: number | undefined;
     private readonly keepsEmpty: boolean;
     private readonly facts: ColumnFacts[] = [];
+    /** A sheet's texts as they would be in a text file. Some are numbers, written as in the user's country. */
+    private readonly texts: ColumnFacts[] = [];
     /** The same for lines with fewer values than expected. */
     private readonly shortFacts: ColumnFacts[] = [];
     private shortLines = 0;
@@ -89,8 +93,9 @@ export class FileLook implements RowTaker {
     /**
      * `width` is the expected number of values per line. Lines with another number don't fit, and are ignored when the columns are guessed.
      */
-    constructor(quotesMeanText: boolean, width?: number, keepsEmpty = false) {
-        this.quotesMeanText = quotesMeanText;
+    constructor(kind: FileForm["kind"], width?: number, keepsEmpty = false) {
+        this.kind = kind;
+        this.quotesMeanText = kind !== "delimited";
         this.width = width;
         this.keepsEmpty = keepsEmpty;
     }
@@ -118,7 +123,7 @@ export class FileLook implements RowTaker {
             this.repeated++;
         } else if (width === undefined || count === width) {
             for (let column = 0; column < count; column++) {
-                (facts[column] ??= new ColumnFacts(this.quotesMeanText)).add(text, from[column]!, to[column]!, how[column]!);
+                this.add(column, text, from[column]!, to[column]!, how[column]!);
             }
             // In a sheet, rows end with their last value.
             for (let column = count; column < facts.length; column++) {
@@ -129,6 +134,13 @@ export class FileLook implements RowTaker {
             for (let column = 0; column < count; column++) {
                 (this.shortFacts[column] ??= new ColumnFacts(this.quotesMeanText)).add(text, from[column]!, to[column]!, how[column]!);
             }
+        }
+    }
+
+    private add(column: number, text: string, from: number, to: number, how: number): void {
+        (this.facts[column] ??= new ColumnFacts(this.quotesMeanText)).add(text, from, to, how);
+        if (this.kind === "xlsx" && how === written.quoted) {
+            (this.texts[column] ??= new ColumnFacts(false)).add(text, from, to, written.plain);
         }
     }
 
@@ -180,15 +192,20 @@ export class FileLook implements RowTaker {
             first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, shown, quotesMeanText));
         if (first && !hasNames) {
             first.values.forEach((value, column) => {
-                const own = (facts[column] ??= new ColumnFacts(quotesMeanText));
                 for (let row = 0; row <= this.repeated; row++) {
-                    own.add(value ?? "", 0, value?.length ?? 0, first.how[column]!);
+                    this.add(column, value ?? "", 0, value?.length ?? 0, first.how[column]!);
                 }
             });
         }
         const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
         const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
         const signs = decimalSigns(all, delimiter, known);
+        const texts = all.map(({ isQuoted }, column) => (isQuoted ? this.texts[column] : undefined));
+        const textSigns = decimalSigns(
+            texts.flatMap((facts) => facts ?? []),
+            "",
+            { thousands: known.thousands },
+        );
         const areQuotesNeeded = !all.some(({ hasNeedlessQuotes }) => hasNeedlessQuotes);
         return {
             hasNames,
@@ -197,7 +214,8 @@ export class FileLook implements RowTaker {
             ...(this.emptyLines > 0 && { emptyLines: this.emptyLines }),
             shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown.slice(0, rowsShown - 1)] : shown,
             columns: all.map((facts, column): GuessedColumn => {
-                const { decimalComma, isOpen } = signs.of(facts);
+                const text = texts[column];
+                const { decimalComma, isOpen } = text ? textSigns.of(text) : signs.of(facts);
                 const type = facts.type(decimalComma);
                 const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";
                 const { currency } = facts;
@@ -210,7 +228,7 @@ export class FileLook implements RowTaker {
                     ...facts.dateOrder,
                     ...(currency !== undefined && { currency }),
                     ...(decimalComma !== signs.decimalComma && { decimalComma }),
-                    ...(isOpen && { openNumber: facts.openNumber }),
+                    ...(isOpen && { openNumber: (text ?? facts).openNumber }),
                 };
             }),
         };

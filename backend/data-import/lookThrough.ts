@@ -192,7 +192,7 @@ function createTextLook(
     result(isWhole: boolean): RowsSeen & Pick<FileSeen, "form" | "isGarbled">;
 } {
     const { width, keepsEmpty } = form.kind === "delimited" ? form : {};
-    const look = new FileLook(form.kind === "json", width, keepsEmpty);
+    const look = new FileLook(form.kind, width, keepsEmpty);
     const reader = createTextReader(form, look);
     let isGarbled = false;
     let hasSlashes = false;
@@ -272,7 +272,7 @@ async function sheetStart(workbook: Workbook, sheet: string, known: FileKnown): 
     if (from === undefined || from === first || known.hasNames === false || known.keepsNotes) {
         return { from: first };
     }
-    const look = new FileLook(true);
+    const look = new FileLook("xlsx");
     await readFirstRows(workbook, sheet, (row) => row.line >= from && look.row(row));
     return look.result({}).hasNames ? { from, notes: lines.findIndex(({ line }) => line === from) } : { from: first };
 }
@@ -291,7 +291,7 @@ async function lookThroughSheet(file: string, size: number, known: FileKnown, te
         }
     }
     const form = { kind: "xlsx", sheet, hasNames: true, ...(start ?? { from: 1 }) } as const;
-    const look = new FileLook(true);
+    const look = new FileLook("xlsx");
     for await (const share of readRows(file, form, look)) {
         await tell(share);
     }

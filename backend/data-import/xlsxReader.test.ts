@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { createZipFile } from "../results-export/zipFile.ts";
 import { lookThrough } from "./lookThrough.ts";
+import type { GuessedColumn } from "./requests.ts";
 import { openWorkbook } from "./xlsxReader.ts";
 
 const folder = await mkdtemp(join(tmpdir(), "import-"));
@@ -107,4 +108,16 @@ test("a title above a sheet's table isn't part of it", async () => {
     const seen = await lookThrough(path, { sheet: "Two" }, async () => {});
     expect(seen.form).toEqual({ kind: "xlsx", sheet: "Two", hasNames: true, from: 3, notes: 1 });
     expect(seen).toMatchObject({ rows: 3, columns: [{ name: "shelf" }, { name: "by" }, { name: "note" }] });
+});
+
+async function columnsWith(prices: [string, string]): Promise<GuessedColumn[]> {
+    const rows = [textRow(1, "sold", "price"), textRow(2, "950", prices[0]), textRow(3, "1.250", prices[1])].join("");
+    const path = await writeWorkbook({ ...parts, "xl/worksheets/two.xml": `<worksheet><sheetData>${rows}</sheetData></worksheet>` });
+    return (await lookThrough(path, { sheet: "Two" }, async () => {})).columns;
+}
+
+test("numbers that a sheet has as texts are written as in the user's country", async () => {
+    const comma = { type: { kind: "text" }, decimalComma: true };
+    expect(await columnsWith(["1.250,50", "7,50"])).toMatchObject([comma, comma]);
+    expect(await columnsWith(["cheap", "dear"])).toMatchObject([{ openNumber: "1.250" }, { type: { kind: "text" } }]);
 });
