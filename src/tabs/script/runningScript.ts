@@ -55,7 +55,7 @@ const readCalled =
                 `"${path}" is relative to the script that calls it, and this script has no file yet. Save it, or write the full path.`,
             );
         }
-        return readLike(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path), caller?.format);
+        return readLike(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, () => path), caller?.format);
     };
 
 /**
