@@ -201,7 +201,7 @@ export function createTextFiles({ keepsFailed = false } = {}): TextFiles {
             const now = newest.get(path);
             try {
                 if (now) {
-                    await (now.text === undefined ? rm(path, { force: true }) : replaceText(path, now.text));
+                    await (now.text === undefined ? rm(path, patiently) : replaceText(path, now.text));
                     if (newest.get(path) === now) {
                         newest.delete(path);
                     }

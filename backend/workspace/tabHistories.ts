@@ -1,5 +1,5 @@
 import { open, readFile, rm, truncate } from "node:fs/promises";
-import { replaceFile } from "../../desktop/safeFiles.ts";
+import { patiently, replaceFile } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { LONGEST_HISTORY } from "./requests.ts";
 
@@ -57,6 +57,6 @@ export function createHistories(): Histories {
             }
             await turns.take(path, () => (from === 0 ? replaceFile(path, bytes) : goOn(path, bytes, from)));
         },
-        remove: (path) => turns.take(path, () => rm(path, { force: true })),
+        remove: (path) => turns.take(path, () => rm(path, patiently)),
     };
 }
