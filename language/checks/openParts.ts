@@ -33,7 +33,8 @@ const beforeStatement = /^(?:;|:|>|BEGIN|THEN|ELSE|LOOP|DO|REPEAT|ROW)$/;
 export function openedBy(words: readonly Word[], at: number, engine: EngineId): string | undefined {
     const { key, kind } = words[at]!;
     const before = words[at - 1]?.key ?? ";";
-    if (kind !== "word" || before === "END") {
+    // Without semicolons, a block may directly follow another one.
+    if (kind !== "word" || (before === "END" && key !== "BEGIN")) {
         return undefined;
     }
     if (key === "BEGIN") {

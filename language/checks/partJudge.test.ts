@@ -116,7 +116,7 @@ test("a change only parses its statement again", async () => {
 const blocks = {
     mssql: [
         "CREATE PROCEDURE p AS\nBEGIN\n",
-        "IF @a = 1\nBEGIN\n  UPDATE t SET a = 'x' WHERE b = 2\n  SET @a = 2\nEND\n",
+        "IF @a = 1\nBEGIN\n  UPDATE t SET a = 'x' WHERE b = 2\n  SET @a = 2\nEND\nBEGIN TRY EXEC q END TRY\nBEGIN CATCH THROW END CATCH\n",
         "END",
         "IF @b = 1 BEGIN PRINT 'a' END ",
     ],
