@@ -1,4 +1,7 @@
+import { withoutBlanksBehind } from "./blanks.ts";
+import { lexisOf } from "./lexes.ts";
 import type { Span } from "./pieces.ts";
+import { commentEnd, quietStretches } from "./quietStretches.ts";
 import { wordsIn, type Word } from "./words.ts";
 
 /** Reserved words that start statements. Columns can only have these names in quotes. */
@@ -302,8 +305,28 @@ export function statementsAndConditions(words: readonly Word[]): (Span & { isCon
 export const simpleStatements = (words: readonly Word[]): Span[] =>
     statementsAndConditions(words).filter(({ isCondition }) => !isCondition);
 
+/** In characters: the beginning of a batch, with enough comments before its first word. */
+const longestHead = 5000;
+
+/** Returns the end of a batch's code, without the comments and white space behind it. */
+function codeEnd(text: string, { start, end }: Span): number {
+    let last = withoutBlanksBehind(text, start, end);
+    for (const quiet of quietStretches(text, lexisOf.mssql, start, end).toReversed()) {
+        if (quiet.end < last || commentEnd(text, quiet.start, lexisOf.mssql) === quiet.start) {
+            break;
+        }
+        last = withoutBlanksBehind(text, start, quiet.start);
+    }
+    return last;
+}
+
 /** Returns the statements in a SQL Server batch. Few of them end with a semicolon, so their words show where the next one starts. */
 export function batchStatements(text: string, { start, end }: Span): Span[] {
+    const head = wordsIn(text, "mssql", start, Math.min(end, start + longestHead));
+    if (beginsRoutine(head, 0)) {
+        // It extends to the end of the batch, and may be too long to be read after each move of the cursor.
+        return [{ start: head[0]!.start, end: codeEnd(text, { start, end }) }];
+    }
     const words = outerWords(wordsIn(text, "mssql", start, end));
     const statements: Span[] = [];
     for (let at = 0; at < words.length;) {
