@@ -86,6 +86,7 @@ export class PartJudge {
     }
 
     public judge(readable: ParserText): StatementFacts {
+        this.parter.follow(readable.text);
         const readWhole = (): StatementFacts => this.judgeStrange(readable) ?? this.judgeText(readable, this.parter);
         return readable.variables.length > 0
             ? readWhole()
@@ -121,9 +122,10 @@ export class PartJudge {
             return sum([found, { errors: [unclosed], unchecked: 0 }]);
         }
         // The words may have split a long text in the wrong places. Parsing all of it is too slow for every key press, so this only happens
-        // for a new text.
+        // for a new text. An excerpt comes from a text that isn't new.
         const isInDoubt =
-            found.errors.length > 0
+            parter === this.parter
+            && found.errors.length > 0
             && (parted.isNew || parted.isMisread)
             && parted.parts.length > 1
             && text.length > longestWhole

@@ -131,6 +131,8 @@ function withClosedBrackets(words: readonly Word[], engine: EngineId): readonly 
 /** A text that has been split into parts. */
 export interface PartedText {
     text: string;
+    /** The newest version of the text. Only some of its parts may have been read. */
+    newest: string;
     /** The start of its first word. */
     start: number;
     parts: readonly Part[];
@@ -166,6 +168,7 @@ function movedTo(before: PartedText, text: string, place: number, same: readonly
     return {
         ...before,
         text,
+        newest: text,
         isNew: false,
         start: before.start > place ? before.start + by : before.start,
         parts: [...same, ...later.map(({ kind, start, end }) => ({ kind, start: start + by, end: end + by }))],
@@ -184,7 +187,15 @@ export class TextParter {
 
     /** Whether a text is a version of one that was split before. */
     public knows(text: string): boolean {
-        return this.last.some((one) => isVersionOf(one.text, text));
+        return this.last.some((one) => isVersionOf(one.newest, text));
+    }
+
+    /** Remembers a text that is read in another way, so that later versions of it are recognized. */
+    public follow(text: string): void {
+        const before = this.last.find((one) => isVersionOf(one.newest, text));
+        if (before) {
+            before.newest = text;
+        }
     }
 
     public part(text: string): PartedText {
@@ -200,9 +211,10 @@ export class TextParter {
         const parts = this.language.partsIn(words);
         const bracket = openBracket(written);
         const isInPart = bracket && parts.some(({ start, end }) => start <= bracket.word.start && bracket.word.end <= end);
-        const before = this.last.find((one) => isVersionOf(one.text, text));
+        const before = this.last.find((one) => isVersionOf(one.newest, text));
         return {
             text,
+            newest: text,
             start: words[0]?.start ?? 0,
             parts,
             frame: frameOf(text, words, parts, this.language),
