@@ -172,6 +172,10 @@ class Changes {
     }
 }
 
+/** A PL/SQL block has its own semicolon. */
+const inLines = (statements: readonly string[]): string[] =>
+    statements.map((text) => (text.startsWith("DECLARE") ? `${text}\n/\n` : `${text};\n`));
+
 export default job(
     async (
         { target, source, tables: chosen, does }: ChangesOrder,
@@ -266,14 +270,15 @@ export default job(
         const frame = scriptFrame(engine, changes.all, changes.skipped());
 
         function* script(): Generator<string> {
-            // Otherwise Oracle's console would ask for a value at each "&".
-            yield engine === "oracle" ? "SET DEFINE OFF\n" : "";
-            // A PL/SQL block has its own semicolon.
-            yield* [...frame.first, ...frame.before].map((text) => (text.startsWith("DECLARE") ? `${text}\n/\n` : `${text};\n`));
+            // Otherwise Oracle's console would ask for a value at each "&", and continue to the commit after a refused change.
+            yield engine === "oracle" ? "SET DEFINE OFF\nWHENEVER SQLERROR CONTINUE\n" : "";
+            yield* inLines(frame.first);
+            yield engine === "oracle" ? "WHENEVER SQLERROR EXIT FAILURE ROLLBACK\n" : "";
+            yield* inLines(frame.before);
             for (const change of changes.written()) {
                 yield engine === "oracle" ? oracleScriptStatement(change.sql) : `${scriptLine(change)};\n`;
             }
-            yield* [...frame.after, ...frame.last].map((text) => `${text};\n`);
+            yield* inLines([...frame.after, ...frame.last]);
         }
 
         if (does === "run") {
