@@ -154,10 +154,11 @@ export function offerWords(
                 suggestions: fitting.map(({ text, written = text, kind, detail = "" }, index) => {
                     const isWord = (kind === "keyword" || kind === "function" || kind === "type") && text === text.toUpperCase();
                     const insertText = isWord && isSmall ? written.toLowerCase() : written;
+                    const shown = isWord ? insertText : text;
                     return {
-                        label: { label: isWord ? insertText : text, description: detail },
+                        label: { label: shown, description: detail },
                         insertText,
-                        filterText: comparedText(text, typed),
+                        filterText: comparedText(shown, typed),
                         kind: icons[kind],
                         sortText: String(index).padStart(5, "0"),
                         range,
