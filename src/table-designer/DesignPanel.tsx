@@ -16,18 +16,23 @@ import { missing, type Entry } from "./sections.ts";
 const kinds = { add: "new", change: "changed", drop: "deleted" } as const;
 const signs = { add: "+", change: "~", drop: "−" } as const;
 
+/** A foreign key without a name is called after its target. */
+const called = ({ now }: Entry["row"]): string => now.name || ("targetTable" in now ? now.targetTable : "");
+
 /** Returns the part of the design that a statement changes, if that change can be undone separately. */
-function entryOf(draft: Draft, { about, does }: DesignStep): Entry | undefined {
+function entryOf(draft: Draft, { about, does, loses }: DesignStep): Entry | undefined {
     if (about === draft.name || about === draft.before?.name) {
         return undefined;
     }
     const entries = listNames
         .flatMap((list) => draft[list].map((row): Entry => ({ list, row })))
         .filter(({ list, row }) => changeOf(draft, list, row) !== undefined);
-    const old = entries.find(({ row }) => row.before?.name === about);
+    const old = entries.filter(({ row }) => row.before?.name === about);
     // Another part may have taken the old name.
-    const now = entries.find(({ row }) => row.now.name === about && (!row.before || !old));
-    return does === "add" ? (now ?? old) : (old ?? now);
+    const now = entries.filter(({ row }) => called(row) === about && (!row.before || old.length === 0));
+    const [first, ...others] = (does === "add" ? [now, old] : [old, now]).find((found) => found.length > 0) ?? [];
+    // A column may have the same name as an index or a foreign key. Only columns, which come first, lose data.
+    return others.length === 0 || loses !== undefined ? first : undefined;
 }
 
 function whatStays({ done, isUnknown }: Refusal): string {
