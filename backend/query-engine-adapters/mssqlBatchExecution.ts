@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { Request, TYPES } from "tedious";
 import type { Sink, Statement } from "../sessions/engineSession.ts";
 import type { MssqlStatementMetadata } from "../transaction/mssqlStatementMetadata.ts";
@@ -25,15 +26,22 @@ function addParameters(request: Request, parameters: (string | number | null)[])
 /** The server's error after a trigger has rolled back. Why it did so is only in the trigger's own messages, which may not be errors. */
 const endedInTrigger = 3609;
 
+/** From this severity on, the server ends the connection after the error. Scripts use that to stop when they are in the wrong place. */
+const endsConnection = 20;
+/** How long that may take (ms). */
+const endPatience = 5000;
+
 async function runBatch({ connection, lifeline, statements }: MssqlBatchSession, batch: Statement, sink: Sink): Promise<boolean> {
     const { text, parameters } = batch;
     const results = buildMssqlResultSetsFromRecordsets(sink);
     const startOf = lineFinder(text);
     let hasFailed = false;
+    let isLast = false;
     /** The last message of a procedure or trigger. */
     let said = "";
     const tell = (notice: MssqlNotice) => {
         hasFailed ||= notice.class > 10;
+        isLast ||= notice.class >= endsConnection;
         const message = mssqlMessage(notice, text, startOf);
         if (message) {
             sink.message(notice.number === endedInTrigger && said !== "" ? { ...message, detail: `It said: ${said}` } : message);
@@ -78,7 +86,12 @@ async function runBatch({ connection, lifeline, statements }: MssqlBatchSession,
     });
     connection.on("infoMessage", tell as never).on("errorMessage", tell as never);
     try {
-        return await lifeline.whileAlive(sent);
+        const succeeded = await lifeline.whileAlive(sent);
+        if (isLast) {
+            // Otherwise the next batch would seem to be the one that was lost.
+            await lifeline.whileAlive(wait(endPatience));
+        }
+        return succeeded;
     } finally {
         results.end("cut off");
         connection.off("infoMessage", tell).off("errorMessage", tell);

@@ -271,3 +271,14 @@ test("a session that the server ends is reported as lost once, and waiting calls
     await expect(recordRun(session, "select 1")).rejects.toThrow();
     expect(reasons).toHaveLength(1);
 });
+
+test("after an error that makes the server end the session, no other batch seems to be running", async () => {
+    const session = await open(
+        (_batch, { hangUp }) => {
+            setTimeout(hangUp, 50);
+            return Buffer.concat([say.message(50_000, 20, "Wrong server."), say.done({ failed: true, last: true })]);
+        },
+        { onLost() {} },
+    );
+    await expect(recordRun(session, "raiserror('Wrong server.', 20, 1) with log")).rejects.toThrow("ended the connection");
+});

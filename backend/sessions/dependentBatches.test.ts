@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { planRun } from "../../language/console/consoleRun.ts";
-import { say, startScriptedSqlServer } from "../../tools/scriptedSqlServer.ts";
+import { say, startScriptedSqlServer, textRows } from "../../tools/scriptedSqlServer.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 
 const error = (number: number, text: string): Buffer => say.message(number, 16, text);
@@ -12,9 +12,14 @@ const failed = say.done({ last: true, failed: true });
 /** Runs a script on a server that refuses some of its batches, and returns what the server received. */
 async function received(script: string): Promise<{ batches: string[]; last: string }> {
     const batches: string[] = [];
+    let executes = true;
     const server = await startScriptedSqlServer((batch) => {
         batches.push(batch);
-        if (batch.startsWith("BEGIN TRAN")) {
+        if (batch === "SELECT 1" && executes) {
+            return textRows([""], ["1"]);
+        }
+        executes = /NOEXEC O/.test(batch) ? batch.includes("NOEXEC OFF") : executes;
+        if (batch === "BEGIN TRAN") {
             return Buffer.concat([say.transactionBegins(1), say.done({ last: true })]);
         }
         if (batch.includes("'a'")) {
@@ -29,7 +34,7 @@ async function received(script: string): Promise<{ batches: string[]; last: stri
         { text: script, engine: "mssql" },
         { ask: async () => undefined, read: () => Promise.reject(new Error("No files.")), variables: new Map() },
     );
-    const { entries } = await sessions.run("tab", ...steps!.map(({ text, goesOn }) => ({ text, goesOn })));
+    const { entries } = await sessions.run("tab", ...steps!.map(({ text, goesOn, times }) => ({ text, goesOn, times })));
     await sessions.end();
     server.end();
     rmSync(folder, { recursive: true });
@@ -49,14 +54,30 @@ COMMIT`;
 
 test.each([
     ["its transaction is still open", moving("NULL"), /still open/],
-    ["the server has rolled its transaction back", moving("'a'"), /has ended/],
+    ["the server has rolled its transaction back", moving("'a'"), /isn't open/],
+    ["their transaction began in the failed batch", "BEGIN TRAN SELECT missing\nGO\nDROP TABLE dbo.Orders\nGO\nCOMMIT", /isn't open/],
     ["it should have moved on to another database", "SET NOCOUNT ON USE [missing]\nGO\nDROP TABLE dbo.Orders", /another database/],
     ["it has nothing to do with them", "DROP TABLE missing\nGO\nDROP TABLE dbo.Orders", undefined],
+    ["the batch has its own transaction", "BEGIN TRAN SELECT missing COMMIT\nGO\nDROP TABLE dbo.Orders", undefined],
+    [
+        "the script itself turns them off",
+        "BEGIN TRAN\nGO\nDROP VIEW missing\nGO\nIF @@ERROR <> 0 SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF",
+        undefined,
+    ],
     ["the script wants that", `:on error ignore\n${moving("NULL")}`, undefined],
 ])("SQL Server's batches after a failed one only run if they don't depend on it: %s", async (_, script, why) => {
     const { batches, last } = await received(script);
     expect(batches.includes("DROP TABLE dbo.Orders")).toBe(why === undefined);
     expect(last).toMatch(why ?? /done/);
+});
+
+test("A repeated batch that fails doesn't end its repetition, as in SQL Server's own tools", async () => {
+    expect((await received("DROP TABLE missing\nGO 3\nPRINT 1")).batches).toEqual([
+        "DROP TABLE missing",
+        "DROP TABLE missing",
+        "DROP TABLE missing",
+        "PRINT 1",
+    ]);
 });
 
 test("After a script that stopped halfway, SQL Server executes statements again", async () => {
@@ -72,7 +93,6 @@ SET NOEXEC OFF`);
 });
 
 test("The user learns that a script has left SQL Server without executing anything", async () => {
-    // This server never returns rows.
     const { last } = await received("SET NOEXEC ON\nGO\nDELETE dbo.Orders");
     expect(last).toMatch(/without executing/);
     expect((await received("DELETE dbo.Orders")).last).toBe("done");

@@ -1,9 +1,21 @@
-import { wordsIn } from "../../language/reader/index.ts";
+import { wordsIn, type Word } from "../../language/reader/index.ts";
 import type { EngineSession, Message } from "./engineSession.ts";
 
 /** The database that the last USE of a SQL Server batch names, in upper case. */
-const databaseIn = (text: string): string | undefined =>
-    wordsIn(text, "mssql").findLast((_, at, words) => words[at - 1]?.key === "USE" && words[at - 1]?.depth === 0)?.content;
+const databaseIn = (batch: readonly Word[]): string | undefined =>
+    batch.findLast((_, at) => batch[at - 1]?.key === "USE" && batch[at - 1]?.depth === 0)?.content;
+
+/** Whether a batch begins a transaction that later batches commit. */
+function beginsTransaction(batch: readonly Word[]): boolean {
+    const begins = batch.findLastIndex(({ key }, at) => /^(?:DISTRIBUTED|TRAN|TRANSACTION)$/.test(key) && batch[at - 1]?.key === "BEGIN");
+    return begins !== -1 && !batch.some(({ key }, at) => at > begins && key === "COMMIT");
+}
+
+/** Whether a batch turns off the rest of the script if the batch before it has failed. Scripts that compare databases do so. */
+function handlesFailure(batch: string): boolean {
+    const keys = new Set(wordsIn(batch, "mssql").map(({ key }) => key));
+    return keys.has("@@ERROR") && keys.has("NOEXEC");
+}
 
 /**
  * Returns why the batches after a failed one must not run, if they depend on it. They may drop a table whose rows the failed batch should have
@@ -11,18 +23,21 @@ const databaseIn = (text: string): string | undefined =>
  */
 export function whyStopped(
     failed: string,
+    next: string,
     wasInTransaction: boolean,
     session: Pick<EngineSession, "transaction" | "database">,
 ): Message | undefined {
-    const wanted = databaseIn(failed);
-    const why =
-        session.transaction() !== "none"
-            ? "belong to the same transaction, which is still open"
-            : wasInTransaction
-              ? "were meant for the transaction that has ended"
-              : wanted !== undefined && wanted !== session.database()?.toUpperCase()
-                ? "were meant for another database"
-                : undefined;
+    const batch = wordsIn(failed, "mssql");
+    const wanted = databaseIn(batch);
+    const why = handlesFailure(next)
+        ? undefined
+        : session.transaction() !== "none"
+          ? "belong to the same transaction, which is still open"
+          : wasInTransaction || beginsTransaction(batch)
+            ? "were meant for a transaction, which isn't open"
+            : wanted !== undefined && wanted !== session.database()?.toUpperCase()
+              ? "were meant for another database"
+              : undefined;
     return (
         why && {
             severity: "warning",

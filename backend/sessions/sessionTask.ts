@@ -12,6 +12,7 @@ import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSess
 import { openMovableSession } from "./movableSession.ts";
 import { endNoexec } from "./noexec.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
+import type { RunStatement } from "./requests.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
 import { mostEntries } from "./runEntries.ts";
 
@@ -174,88 +175,90 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         /** By kind. A loop may produce millions of messages, and sending them all takes more time and memory than the loop itself. */
         const sent = { error: 0, other: 0 };
         isCancelled = false;
-        for (const [index, statement] of statements.entries()) {
-            let succeeds = true;
-            begun++;
-            const wasInTransaction = session!.transaction() !== "none";
+        const runOnce = async (index: number, statement: RunStatement): Promise<boolean> => {
             const isStructural = changesStructure(statement.text, engine);
             const keyword = statementKeyword(statement.text.slice(0, longestHead));
             const isCountAsked = asksCount.test(statements[index + 1]?.text.slice(0, longestHead) ?? "");
-            for (let time = 0; time < (statement.times ?? 1) && succeeds; time++) {
-                const told = report({ is: "statement", index, changesStructure: isStructural, standing: standing() });
-                if (Date.now() - lastTurn > turn) {
-                    await told;
-                    await new Promise(setImmediate);
-                    lastTurn = Date.now();
+            const told = report({ is: "statement", index, changesStructure: isStructural, standing: standing() });
+            if (Date.now() - lastTurn > turn) {
+                await told;
+                await new Promise(setImmediate);
+                lastTurn = Date.now();
+            }
+            if (statement.message) {
+                void report({ is: "entry", entry: { statement: index, kind: "message", ...statement.message } });
+                return statement.message.severity !== "error";
+            }
+            const since = Date.now();
+            const ms = (): number => Date.now() - since;
+            kept.clear();
+            let isSilent = true;
+            const tell = (entry: (SessionReport & { is: "entry" })["entry"]): void => {
+                isSilent = false;
+                const kind = entry.kind === "message" && entry.severity === "error" ? "error" : "other";
+                // Oracle stores a program that doesn't compile, and the script continues.
+                hasFailed ||= kind === "error";
+                // The first one beyond the limit shows the back end that some are missing.
+                if (entry.kind === "result" || sent[kind]++ <= mostEntries) {
+                    void report({ is: "entry", entry });
                 }
-                if (statement.message) {
-                    void report({ is: "entry", entry: { statement: index, kind: "message", ...statement.message } });
-                    succeeds = statement.message.severity !== "error";
-                    continue;
-                }
-                const since = Date.now();
-                const ms = (): number => Date.now() - since;
-                kept.clear();
-                let isSilent = true;
-                const tell = (entry: (SessionReport & { is: "entry" })["entry"]): void => {
-                    isSilent = false;
-                    const kind = entry.kind === "message" && entry.severity === "error" ? "error" : "other";
-                    // Oracle stores a program that doesn't compile, and the script continues.
-                    hasFailed ||= kind === "error";
-                    // The first one beyond the limit shows the back end that some are missing.
-                    if (entry.kind === "result" || sent[kind]++ <= mostEntries) {
-                        void report({ is: "entry", entry });
-                    }
-                };
-                const sink: Sink = {
-                    result(columns) {
-                        const id = `${run}-${results++}`;
-                        tell({ statement: index, kind: "result", id, engine, columns, rows: 0, state: "arriving", ms: 0 });
-                        const result = keepResult({ id, folder, columns, since }, report, (error) => {
-                            tell({
-                                statement: index,
-                                kind: "message",
-                                severity: "error",
-                                text: `No more rows could be stored: ${error.message}. The rows before that are shown.`,
-                            });
-                            // Cancelling keeps the session and its transaction.
-                            hasRoom = false;
-                            isCancelled = true;
-                            session!.cancel();
+            };
+            const sink: Sink = {
+                result(columns) {
+                    const id = `${run}-${results++}`;
+                    tell({ statement: index, kind: "result", id, engine, columns, rows: 0, state: "arriving", ms: 0 });
+                    const result = keepResult({ id, folder, columns, since }, report, (error) => {
+                        tell({
+                            statement: index,
+                            kind: "message",
+                            severity: "error",
+                            text: `No more rows could be stored: ${error.message}. The rows before that are shown.`,
                         });
-                        kept.add(result);
-                        return {
-                            add: result.add,
-                            end(state) {
-                                result.end(state);
-                                kept.delete(result);
-                            },
-                        };
-                    },
-                    // After that, the user already knows why the statement was cancelled.
-                    message: (message) => hasRoom && tell({ statement: index, kind: "message", ...message }),
-                    changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms(), keyword }),
-                };
-                await checkServer(sink.message);
-                const succeeded = await runStatement({ ...statement, isCountAsked }, sink);
-                kept.forEach((result) => result.abandon());
-                succeeds = succeeded && !isCancelled;
-                if (isSilent && succeeded) {
-                    tell({ statement: index, kind: "done", ms: ms(), keyword });
+                        // Cancelling keeps the session and its transaction.
+                        hasRoom = false;
+                        isCancelled = true;
+                        session!.cancel();
+                    });
+                    kept.add(result);
+                    return {
+                        add: result.add,
+                        end(state) {
+                            result.end(state);
+                            kept.delete(result);
+                        },
+                    };
+                },
+                // After that, the user already knows why the statement was cancelled.
+                message: (message) => hasRoom && tell({ statement: index, kind: "message", ...message }),
+                changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms(), keyword }),
+            };
+            await checkServer(sink.message);
+            const succeeded = await runStatement({ ...statement, isCountAsked }, sink);
+            kept.forEach((result) => result.abandon());
+            const succeeds = succeeded && !isCancelled;
+            if (isSilent && succeeded) {
+                tell({ statement: index, kind: "done", ms: ms(), keyword });
+            }
+            return succeeds;
+        };
+        let goesOn = true;
+        while (goesOn && begun < statements.length) {
+            const index = begun++;
+            const statement = statements[index]!;
+            const { times = 1 } = statement;
+            for (let time = 1; time <= times && goesOn; time++) {
+                const wasInTransaction = session!.transaction() !== "none";
+                const succeeds = await runOnce(index, statement);
+                hasFailed ||= !succeeds;
+                const next = time < times ? statement : statements[begun];
+                const stopped =
+                    !succeeds && !isCancelled && next && statement.goesOn === "if independent"
+                        ? whyStopped(statement.text, next.text, wasInTransaction, session!)
+                        : undefined;
+                if (stopped) {
+                    void report({ is: "entry", entry: { statement: index, kind: "message", ...stopped } });
                 }
-            }
-            hasFailed ||= !succeeds;
-            if (isCancelled || (!succeeds && !statement.goesOn)) {
-                break;
-            }
-            const isLast = index === statements.length - 1;
-            const stopped =
-                !succeeds && !isLast && statement.goesOn === "if independent"
-                    ? whyStopped(statement.text, wasInTransaction, session!)
-                    : undefined;
-            if (stopped) {
-                void report({ is: "entry", entry: { statement: index, kind: "message", ...stopped } });
-                break;
+                goesOn = !isCancelled && !stopped && (succeeds || Boolean(statement.goesOn));
             }
         }
         const warning = engine === "mssql" ? await endNoexec(session!, statements.slice(0, begun), statements.slice(begun)) : undefined;

@@ -102,13 +102,14 @@ test("a run continues after a failure where allowed, and messages appear between
     await handlers.connect("tab", "shop");
     const { state, entries } = await run(
         "tab",
-        { text: "selec", goesOn: true, times: 3 },
+        { text: "selec", goesOn: true, times: 2 },
         { text: "", message: { severity: "info", text: "Now the products" } },
         "select * from product",
         { text: "", message: { severity: "error", text: "Not here" } },
         "select 2",
     );
     expect(entries.map((entry) => (entry.kind === "message" ? entry.text : entry.kind))).toEqual([
+        'near "selec": syntax error',
         'near "selec": syntax error',
         "Now the products",
         "result",
