@@ -68,7 +68,7 @@ const foreign: [Encoding, RegExp][] = [
     // Two characters in a row, which would be quotes, dashes and the like. A line may consist of dashes.
     ["shift_jis", /([\x81-\x9f])(?!\1)[\x40-\x7e\x80-\xfc][\x81-\x9f][\x40-\x7e\x80-\xfc]/],
     // Letters such as "ł" within a word, which would be "³", "¹" or "¿", the currency "zł", and "Ł" and "Ż", which would be "£" and "¯".
-    ["windows-1250", /[a-z][\xb3\xb9\xbf][a-z\xc0-\xff]|z\xb3|\xf1s|[a-z]\xa3[a-z]|\xa3[\xc0-\xff]|\xaf[a-z\xc0-\xff]/i],
+    ["windows-1250", /[a-z][\xb3\xb9\xbf][a-z\xc0-\xff]|z\xb3|\xf1s|[a-z\xd3]\xa3[a-z]|\xa3[\xc0-\xff]|\xaf[a-z\xc0-\xff]/i],
 ];
 
 /** The last character may be incomplete. */
@@ -81,14 +81,22 @@ function isValid(bytes: Uint8Array, encoding: Encoding): boolean {
     }
 }
 
-/** Whether a text is UTF-8 but for a few characters, for example because a program has added lines in another encoding. */
+/** "SPÓŁKA" and "PODRÓŻE" in Windows-1250 are also valid UTF-8, but with a Tajik letter between Latin ones. */
+const polishCapitals = /[A-Z]\xd3[\xa3\xaf]/;
+
+/**
+ * Whether a text is UTF-8 but for a few characters, for example because a program has added lines in another encoding. Rare letters don't
+ * count, since two letters in another encoding often look like one of them.
+ */
 function isMostlyUtf8(bytes: Uint8Array): boolean {
     const unusual =
         Buffer.from(bytes)
             .toString()
-            .match(/[^\0-\x7f]/gu) ?? [];
+            .match(/[^\0-\x7f\u0180-\u036f\u0460-\u052f]/gu) ?? [];
     return unusual.filter((sign) => sign === "\uFFFD").length * 2 < unusual.length;
 }
+
+const isAllUtf8 = (bytes: Buffer): boolean => isUtf8(bytes) && (!polishCapitals.test(bytes.toString("latin1")) || isMostlyUtf8(bytes));
 
 /** Guesses the encoding of a text that isn't valid UTF-8. */
 function localEncoding(bytes: Uint8Array): Encoding {
@@ -115,11 +123,11 @@ class EncodingSearch {
                 return { encoding: told };
             }
         }
-        const bytes = this.rest.length > 0 ? Buffer.concat([this.rest, piece]) : piece;
+        const bytes = Buffer.concat([this.rest, piece]);
         const begun = begunAtEnd(bytes);
         this.rest = bytes.subarray(bytes.length - begun);
         const whole = bytes.subarray(0, bytes.length - begun);
-        if (isUtf8(whole)) {
+        if (isAllUtf8(whole)) {
             this.hasUtf8 ||= !isAscii(whole);
             return undefined;
         }

@@ -148,6 +148,7 @@ test.each([
     ["Name, Town;Total\nSmith, Leeds;12", ";"],
     ["1,2\n3,4", ","],
     ["1,a;b\n2,c;d", ","],
+    ['"1";"5\\"";"a, \\"b\\" c"\n"2";"x, y";"{\\"a\\":\\"b\\",\\"c\\":2}"\n', ";"],
 ])("the delimiter of %j is %s", async (text, delimiter) => {
     expect((await look(text)).form).toMatchObject({ delimiter });
 });
@@ -181,6 +182,8 @@ test("the encoding is detected from all bytes, since the only unusual letter may
     const joined = await look(Buffer.concat([Buffer.from("id,name\n1,Zoë\n2,Größe\n"), Buffer.from("3,Zoë\n", "latin1")]));
     expect([latin.isGarbled, marked.isGarbled, joined.isGarbled]).toEqual([false, true, true]);
     expect((await look(Buffer.from("1;5 z\xb3\n2;FA\xa3SZ\n", "latin1"))).shown[0]!.values).toEqual(["1", "5 zł"]);
+    expect((await look(Buffer.from("1;SP\xd3\xa3KA\n2;SP\xd3\xa3KA\n", "latin1"))).shown[0]!.values).toEqual(["1", "SPÓŁKA"]);
+    expect((await look(Buffer.from("1,\x82\xc6\x82\xc8\x82\xe8\x82\xcc\n", "latin1"))).shown[0]!.values).toEqual(["1", "となりの"]);
     const utf16 = await look(Buffer.from("\uFEFFid\tname\r\n1\tZoë\r\n", "utf16le"));
     expect(utf16.form).toMatchObject({ encoding: "utf-16le", delimiter: "\t" });
     expect(written(utf16)).toEqual(["id integer(32)", "name text"]);

@@ -1,5 +1,5 @@
 import { open } from "node:fs/promises";
-import { guessDelimiter, isEmptyLine, usualCount, usualWidth } from "./delimiters.ts";
+import { guessDelimiter, hasSlashedQuotes, isEmptyLine, usualCount, usualWidth } from "./delimiters.ts";
 import { DelimitedReader } from "./delimitedReader.ts";
 import type { Encoding } from "./encodingNames.ts";
 import { encodingOf, findEncoding, type FoundEncoding } from "./encodings.ts";
@@ -75,17 +75,6 @@ function widthOf(
         first,
         alike: times.get(first) ?? 0,
     };
-}
-
-/** Whether a quote after a backslash may not end its value. It does in "C:\". */
-function hasSlashedQuotes(text: string, delimiter: string): boolean {
-    for (let at = text.indexOf('\\"'); at >= 0; at = text.indexOf('\\"', at + 2)) {
-        const next = text.charAt(at + 2);
-        if (next !== "" && !'"\r\n'.includes(next) && !text.startsWith(delimiter, at + 2)) {
-            return true;
-        }
-    }
-    return false;
 }
 
 /** Detects the layout of the rows from the beginning of a text. */
