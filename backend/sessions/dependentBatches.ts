@@ -8,7 +8,10 @@ const databaseIn = (batch: readonly Word[]): string | undefined =>
 /** Whether a batch begins a transaction that later batches commit. */
 function beginsTransaction(batch: readonly Word[]): boolean {
     const begins = batch.findLastIndex(({ key }, at) => /^(?:DISTRIBUTED|TRAN|TRANSACTION)$/.test(key) && batch[at - 1]?.key === "BEGIN");
-    return begins !== -1 && !batch.some(({ key }, at) => at > begins && key === "COMMIT");
+    const after = new Set(batch.slice(begins + 1).map(({ key }) => key));
+    // A trial run always ends with a ROLLBACK. Others only roll back after a failure.
+    const isTrial = after.has("ROLLBACK") && !after.has("IF") && !after.has("CATCH");
+    return begins !== -1 && !after.has("COMMIT") && !isTrial;
 }
 
 /** Whether a batch turns off the rest of the script if the batch before it has failed. Scripts that compare databases do so. */
