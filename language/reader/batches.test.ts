@@ -5,7 +5,7 @@ import { randomNumbers } from "../testSupport.ts";
 import { piecesOf, unclosedIn } from "./index.ts";
 
 const signs =
-    "GO|GO 5|\nGO|a\nGO\n|a\nGO\n|a\nGO 7\n|a\n|b|\n|\n|\n|\r\n| |\u3000|'|''|'a'|\"|[|]|]]|[a]|/*|*/|/**/|/*\n*/|/|*|--|-|a|5|N'|;".split(
+    "GO|GO 5|\nGO|a\nGO\n|a\nGO;\n|a\nGO 7\n|a\n|b|\n|\n|\n|\r\n| |\u3000|'|''|'a'|\"|[|]|]]|[a]|/*|*/|/**/|/*\n*/|/|*|--|-|a|5|N'|;".split(
         "|",
     );
 
@@ -25,7 +25,7 @@ test("batches, strings, names and comments end where the parser's tokens do", ()
     expect(separators).toBeGreaterThan(1000);
 });
 
-/** Returns the ends of all batches that contain something visible. They are separated by lines with only GO and an optional number. */
+/** Returns the ends of all visible batches. The lines between them contain only GO, maybe with a number and a semicolon. */
 function batchesByTokens(text: string): number[] {
     const lexer = new TSqlLexer(CharStream.fromString(text));
     lexer.removeErrorListeners();
@@ -44,7 +44,7 @@ function batchesByTokens(text: string): number[] {
         }
     };
     for (const { start } of tokens.filter(({ type }) => type === TSqlLexer.GO)) {
-        const [separator] = /^GO(?: +\d+)?(?= *(?:[\r\n]|$))/.exec(visible.slice(start)) ?? [];
+        const [separator] = /^GO(?: +\d+)?(?: *;)?(?= *(?:[\r\n]|$))/.exec(visible.slice(start)) ?? [];
         if (separator && /(?:^|[\r\n]) *$/.test(visible.slice(0, start))) {
             add(start);
             from = start + separator.length;

@@ -30,7 +30,10 @@ interface Separator {
 const go = /go(?!\w)/iy;
 const digits = /\d*/y;
 
-/** Returns the GO at the first word of a line. Only a count and comments may be on the same line. */
+/**
+ * Returns the GO at the first word of a line. Only a count, comments and a semicolon may be on the same line. SQL Server's own tools refuse
+ * the semicolon, but if the line were sent, a procedure before it could contain the rest of the script.
+ */
 function separatorAt(text: string, at: number): Separator | undefined {
     go.lastIndex = at;
     if (!go.test(text)) {
@@ -42,14 +45,17 @@ function separatorAt(text: string, at: number): Separator | undefined {
     digits.lastIndex = text.slice(nameEnd, margin).includes("\n") ? nameEnd : margin;
     const [count] = digits.exec(text)!;
     const end = count === "" ? nameEnd : digits.lastIndex;
-    const rest = pastMargin(text, end);
-    const spansLines = text.slice(end, rest).includes("\n");
+    const close = pastMargin(text, end);
+    const isClosed = text.charAt(close) === ";" && !text.slice(end, close).includes("\n");
+    const behind = isClosed ? close + 1 : end;
+    const rest = pastMargin(text, behind);
+    const spansLines = text.slice(behind, rest).includes("\n");
     const restOfLine = text.startsWith("--", rest) ? lineEnd(text, rest) : rest;
     if (!spansLines && restOfLine < text.length && text.charAt(restOfLine) !== "\n") {
         return undefined;
     }
     const command = commandOf(text, "mssql", at, { name: "go", nameEnd: end - count.length, end }, variableMark);
-    return { command, next: spansLines ? end : restOfLine, seen: rest + 2 };
+    return { command, next: spansLines ? behind : restOfLine, seen: rest + 2 };
 }
 
 /** Returns the start of the line that begins at a position, or that a comment from there leads to. */

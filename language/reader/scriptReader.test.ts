@@ -32,7 +32,11 @@ test.each<[EngineId, string, string[]]>([
             "-- b\nSELECT [a]]\nGO\n]\n:r b.sql\n, 2 /*\n*/ <- 0 times <- :r(b.sql)",
         ],
     ],
-    ["mssql", "SELECT 1 GO\nGO;\nGOTO x\nGO x\n@GO", ["SELECT 1 GO\nGO;\nGOTO x\nGO x\n@GO"]],
+    [
+        "mssql",
+        "SELECT 1 GO\nGOTO x\nGO x\n@GO\nGO;\nSELECT 2\nGO 3 ; -- once\n;",
+        ["SELECT 1 GO\nGOTO x\nGO x\n@GO", "SELECT 2 <- 3 times", ";"],
+    ],
     [
         "oracle",
         "set define ^\nselect 1 / 2 from dual;\nselect 2 from dual\n/\ncreate procedure p is\nbegin\n x := q'[;\n/\n]';\nend;\n/\n/\nexec p( -\n 1);",
