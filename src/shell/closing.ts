@@ -10,6 +10,14 @@ const timeToClose = 500;
 
 let mayClose = false;
 
+/** Shows the tab if the window stays open, unless the user goes on in another one first. If the window closes, that one is restored. */
+function showIfOpen(id: string): void {
+    const showing = setTimeout(() => activateTab(id), timeToClose);
+    for (const type of ["keydown", "pointerdown"]) {
+        addEventListener(type, () => clearTimeout(showing), { capture: true, once: true });
+    }
+}
+
 /** Called once the user has answered the question about what ends with the program. */
 export function letWindowClose(may = true): void {
     mayClose = may;
@@ -28,9 +36,8 @@ export function askBeforeClosing(): void {
         });
         if (!mayClose && (tab || areImportsUnderWay() || areClonesUnderWay() || isWorkShown())) {
             event.preventDefault();
-            // The outer one runs only after the user has answered. If the window closes, the inner one never does, and the next start shows the
-            // same tab as before.
-            setTimeout(() => setTimeout(() => tab && activateTab(tab.id), timeToClose));
+            // Runs only after the user has answered.
+            setTimeout(() => tab && showIfOpen(tab.id));
         }
     });
 }
