@@ -22,6 +22,10 @@ function lettersOf(codePage: string): ReadonlySet<string> {
     // Without `stream`, Node 20 confuses Windows-1252 with Latin-1.
     const letters = new Set(decoder.decode(Uint8Array.from(bytes), { stream: true }));
     letters.delete("\ufffd");
+    // Older programs store the letters of Windows here, and they come back unchanged.
+    for (let code = 0x80; isIso && code < 0xa0; code++) {
+        letters.add(String.fromCharCode(code));
+    }
     return letters;
 }
 

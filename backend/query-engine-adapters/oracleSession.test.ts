@@ -443,6 +443,7 @@ test.each([
     ["GERMAN_GERMANY.WE8MSWIN1252", "ł", false],
     ["GERMAN_GERMANY.WE8ISO8859P1", "é", true],
     ["GERMAN_GERMANY.WE8ISO8859P1", "€", false],
+    ["GERMAN_GERMANY.WE8ISO8859P1", "don\u0092t", true],
     ["GERMAN_GERMANY.WE8ISO8859P15", "€", true],
     ["AMERICAN_AMERICA.US7ASCII", "é", false],
     ["AMERICAN_AMERICA.AL32UTF8", "ł😀", true],
