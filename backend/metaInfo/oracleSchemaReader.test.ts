@@ -16,7 +16,8 @@ test("the structure of an Oracle schema", async () => {
             { type: "VARCHAR2(100 CHAR)", comment: "in full", value: { from: "nothing" } },
             { type: "NUMBER", value: { from: "expression", expression: "ID*12", stored: false } },
             { type: "MDSYS.SDO_GEOMETRY", options: { invisible: "" } },
-            { name: "BOSS" },
+            // A default can't be removed, only set to NULL.
+            { name: "BOSS", value: { from: "nothing" } },
         ],
         indexes: [
             {
@@ -26,10 +27,11 @@ test("the structure of an Oracle schema", async () => {
                     { column: "BOSS", isExpression: false, descending: true },
                 ],
             },
-            { name: "EMP_PK", role: "primary key", parts: [{ column: "ID" }] },
+            { name: "EMP_PK", role: "primary key", parts: [{ column: "ID" }], options: { deferrable: "" } },
             // The server uses an index with more columns if there is one.
             { name: "EMP_NAME", role: "unique key", parts: [{ column: "NAME" }] },
             { name: "EMP_NAME_BOSS", role: "index", parts: [{ column: "NAME" }, { column: "BOSS" }] },
+            { name: "EMP_OFF", role: "unique key", parts: [{ column: "BOSS" }], options: { disable: "", deferrable: "" } },
         ],
         foreignKeys: [
             {

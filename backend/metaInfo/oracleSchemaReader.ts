@@ -72,6 +72,12 @@ function programText(lines: readonly string[]): string {
     return text && `CREATE OR REPLACE ${text.trimEnd()}`;
 }
 
+const stateOf = ({ status, deferrable, deferred }: Rows["constraints"][number]): Options =>
+    optionsOf({
+        disable: when(status === "DISABLED"),
+        deferrable: when(deferrable === "DEFERRABLE", deferred === "DEFERRED" ? "initially deferred" : ""),
+    });
+
 const plainPart = (column: string): Index["parts"][number] => ({ column, isExpression: false, descending: false, options: noOptions });
 
 /** How a materialized view is refreshed, unless it is in the usual way. */
@@ -136,8 +142,8 @@ class OracleStructure {
             if (isVirtual === "YES") {
                 return { from: "expression", expression: expression ?? "", stored: false };
             }
-            // This default also replaces a NULL that is given explicitly.
-            return expression
+            // A default can't be removed, only set to NULL. With ON NULL, it also replaces a NULL that is given explicitly.
+            return expression && !/^null$/i.test(expression)
                 ? { from: "default", expression: `${isOnNull === "YES" ? "ON NULL " : ""}${expression}` }
                 : { from: "nothing" };
         }
@@ -200,10 +206,7 @@ class OracleStructure {
                 continue;
             }
             const named = constraint.generated !== "GENERATED NAME";
-            const options = optionsOf({
-                disable: when(constraint.status === "DISABLED"),
-                deferrable: when(constraint.deferrable === "DEFERRABLE", constraint.deferred === "DEFERRED" ? "initially deferred" : ""),
-            });
+            const options = stateOf(constraint);
             if (constraint.type === "R") {
                 const target = targets.get(`${constraint.targetOwner} ${constraint.targetConstraint}`) ?? [];
                 owner.foreignKeys.push({
@@ -221,8 +224,8 @@ class OracleStructure {
                 continue;
             }
             const expression = checks.get(constraint.name) ?? "";
-            // These checks only repeat that the column is NOT NULL.
-            if (named || !/^"[^"]+" IS NOT NULL$/.test(expression)) {
+            // The server stores NOT NULL as a check, which may have a name. Without it, the column would allow NULL.
+            if (!owner.columns.some((column) => !column.nullable && expression === `${quote(column.name)} IS NOT NULL`)) {
                 owner.checks.push({ name: constraint.name, named, expression, options });
             }
         }
@@ -239,6 +242,13 @@ class OracleStructure {
             (key) => key.index || key.name,
         );
         const keyColumns = grouped(this.rows.constraintColumns, ({ constraint }) => constraint);
+        const keyOf = (key: Rows["constraints"][number], options: Options): Index => ({
+            name: key.name,
+            named: key.generated !== "GENERATED NAME",
+            role: key.type === "P" ? "primary key" : "unique key",
+            parts: (keyColumns.get(key.name) ?? []).map(({ column }) => plainPart(column)),
+            options: { ...options, ...stateOf(key) },
+        });
         // The server itself creates the others with its materialized views.
         for (const row of this.rows.indexes.filter(({ name }) => !name.startsWith("I_SNAP$_"))) {
             const index: Index = {
@@ -266,15 +276,17 @@ class OracleStructure {
                     ),
                 }),
             };
-            const own = (keys.get(row.name) ?? []).map((key): Index => ({
-                ...index,
-                name: key.name,
-                named: key.generated !== "GENERATED NAME",
-                role: key.type === "P" ? "primary key" : "unique key",
-                parts: (keyColumns.get(key.name) ?? []).map(({ column }) => plainPart(column)),
-            }));
+            const own = (keys.get(row.name) ?? []).map((key) => keyOf(key, index.options));
+            keys.delete(row.name);
             const isOnlyForKey = own.some(({ parts }) => isDeepStrictEqual(parts, index.parts));
             this.relations.get(row.table)?.indexes.push(...own, ...(isOnlyForKey ? [] : [index]));
+        }
+        // A disabled key usually has no index.
+        for (const key of [...keys.values()].flat()) {
+            const owner = this.relations.get(key.table);
+            if (owner?.kind === "table") {
+                owner.indexes.push(keyOf(key, noOptions));
+            }
         }
     }
 

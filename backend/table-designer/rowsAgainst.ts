@@ -41,7 +41,7 @@ export async function rowsAgainst(
     }
     if ("role" in part) {
         const keys = part.parts.filter(({ options }) => !("include" in options));
-        if (part.role === "index" || part.role === "exclusion" || part.options.where) {
+        if (part.role === "index" || part.role === "exclusion" || part.options.where || "disable" in part.options) {
             return {};
         }
         const designed = changes.after.columns.filter((column) => keys.some((key) => key.column === column.name));

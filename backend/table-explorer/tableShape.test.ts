@@ -47,6 +47,7 @@ test.each<[string, Index[], number[]]>([
         [1],
     ],
     ["no ordinary index", [index("index", ["b"])], []],
+    ["no disabled key", [index("primary key", ["b"], { options: { disable: "" } })], []],
 ])("a row is identified by %s", (_what, indexes, key) => {
     const table: Table = { ...described, kind: "table", columns, indexes, foreignKeys: [], checks: [] };
     const shown = columns.map(({ name }) => ({ name, type: "text", kind: "text" as const }));

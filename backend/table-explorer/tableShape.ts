@@ -30,11 +30,13 @@ function whyFixed(engine: EngineId, column: Column | undefined, type: string): E
 /** Included columns are stored in the index, but aren't part of its key. */
 const keyParts = ({ parts }: Pick<Index, "parts">): Index["parts"] => parts.filter(({ options }) => options.include === undefined);
 
-/** Whether an index identifies each row. None of its parts may be an expression, a prefix of a text, or NULL. */
+/** Whether an index identifies each row. It must be in use, and none of its parts may be an expression, a prefix of a text, or NULL. */
 function isKey({ role, options, ...index }: Index, columns: ReadonlyMap<string, Column>): boolean {
     const parts = keyParts(index);
     const isWhole =
-        parts.length > 0 && parts.every(({ isExpression, options, column }) => !isExpression && !options.length && columns.has(column));
+        parts.length > 0
+        && !("disable" in options || "disabled" in options)
+        && parts.every(({ isExpression, options, column }) => !isExpression && !options.length && columns.has(column));
     if (role === "primary key") {
         return isWhole;
     }
