@@ -21,11 +21,11 @@ function lettersOf(codePage: string): ReadonlySet<string> {
     }
     // Without `stream`, Node 20 confuses Windows-1252 with Latin-1.
     const letters = new Set(decoder.decode(Uint8Array.from(bytes), { stream: true }));
-    letters.delete("\ufffd");
-    // Older programs store the letters of Windows here, and they come back unchanged.
-    for (let code = 0x80; isIso && code < 0xa0; code++) {
-        letters.add(String.fromCharCode(code));
+    // Older programs store the quotes of Windows as these codes of the ISO pages, and they come back unchanged.
+    for (const code of isIso ? Array(0x20).keys() : []) {
+        letters.add(String.fromCharCode(0x80 + code));
     }
+    letters.delete("\ufffd");
     return letters;
 }
 
