@@ -158,9 +158,12 @@ export const oracleTriggerStatusSql = "select g.status from all_triggers g where
 export const oracleViewTriggersSql =
     "select g.owner, g.trigger_name from all_triggers g where g.table_owner = :1 and g.table_name = :2 order by g.owner, g.trigger_name";
 
-/** The column names and the query of a view. The parameters are its schema and name. */
+/** The column names, the comments and the query of a view. The parameters are its schema and name. */
 export const oracleViewSql = {
     columns: "select c.column_name from all_tab_cols c where c.owner = :1 and c.table_name = :2 order by c.internal_column_id",
+    /** The view's own comment has no column. */
+    comments: `select null, m.comments from all_tab_comments m where m.owner = :1 and m.table_name = :2 and m.comments is not null
+        union all select m.column_name, m.comments from all_col_comments m where m.owner = :1 and m.table_name = :2 and m.comments is not null`,
     text: "select v.text, v.editioning_view, v.bequeath from all_views v where v.owner = :1 and v.view_name = :2",
 };
 

@@ -74,7 +74,7 @@ test("the structure of an Oracle schema", async () => {
     };
     for (const [name, rows] of Object.entries(current)) {
         const ask = async ({ text }: { text: string }) =>
-            text.includes("all_tab_cols") ? [["NAME"]] : text.includes("all_triggers") ? [] : rows;
+            text.includes("all_tab_cols") ? [["NAME"]] : /all_triggers|comments/.test(text) ? [] : rows;
         const object = find(name)!;
         const created = "definition" in object ? object.definition : "";
         expect(await readCurrentText("oracle", ask, object)).toBe(created.replace("CREATE VIEW", "CREATE OR REPLACE VIEW"));
@@ -82,12 +82,17 @@ test("the structure of an Oracle schema", async () => {
     expect(await readCurrentText("oracle", disabledTrigger, find("EMP_BI")!)).toBe(
         'CREATE OR REPLACE trigger emp_bi begin null; end;\n/\nALTER TRIGGER "HR"."EMP_BI" DISABLE',
     );
-    // Replacing a view drops its triggers.
-    const answers = { all_tab_cols: [["A"]], "g.owner, g.trigger_name": [["HR", "EMP_BI"]], all_views: [["select 1 a from dual"]] };
+    // Replacing a view drops its comments and triggers.
+    const answers = {
+        all_tab_cols: [["A"]],
+        all_col_comments: [[null, "all"]],
+        "g.owner, g.trigger_name": [["HR", "EMP_BI"]],
+        all_views: [["select 1 a from dual"]],
+    };
     const ask = async (statement: { text: string }) =>
         Object.entries(answers).find(([part]) => statement.text.includes(part))?.[1] ?? disabledTrigger(statement);
     expect(await readCurrentText("oracle", ask, find("PEOPLE")!)).toBe(
-        `CREATE OR REPLACE VIEW "HR"."PEOPLE" ("A") AS\nselect 1 a from dual\n/\n${await readCurrentText("oracle", disabledTrigger, find("EMP_BI")!)}`,
+        `CREATE OR REPLACE VIEW "HR"."PEOPLE" ("A") AS\nselect 1 a from dual\n/\nCOMMENT ON TABLE HR.PEOPLE IS 'all'\n/\n${await readCurrentText("oracle", disabledTrigger, find("EMP_BI")!)}`,
     );
     expect(find("EMP_BI")).toMatchObject({ table: "EMPLOYEES", options: { enabled: "disable" } });
     expect(find("STAFF")).toMatchObject({ definition: 'CREATE OR REPLACE SYNONYM "HR"."STAFF" FOR "HR"."EMPLOYEES"@FAR' });

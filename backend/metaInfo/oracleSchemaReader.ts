@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
+import { commentText } from "../ddl/oracleTableDdl.ts";
 import { oracleProgramSql, oracleQueries, oracleTriggerStatusSql, oracleViewSql, oracleViewTriggersSql } from "../oracleQueries.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { FoundObjects, grouped } from "./foundObjects.ts";
@@ -389,6 +390,10 @@ export async function readOracleText(
         const columns = (await ask({ text: oracleViewSql.columns, parameters })).map(([column]) => String(column));
         const view = { name, isEditioning: String(isEditioning), rights: String(rights), text: String(query) };
         const texts = [plainViewText(schema, view, columns).replace("CREATE", "CREATE OR REPLACE")];
+        // The server drops the old view's comments and triggers.
+        for (const [column, comment] of await ask({ text: oracleViewSql.comments, parameters })) {
+            texts.push(commentText({ schema, name }, column === null ? undefined : String(column), String(comment)));
+        }
         for (const [owner, trigger] of await ask({ text: oracleViewTriggersSql, parameters })) {
             const text = await readOracleText(ask, { kind: "trigger", schema: String(owner), name: String(trigger), signature: "" });
             texts.push(text ?? `-- The trigger ${String(trigger)} will be dropped, and your login can't read its text.`);

@@ -353,7 +353,7 @@ test("Oracle changes a type although other types use it", async () => {
 });
 
 const viewWith = (query: string, ...triggers: string[]): DatabaseSchema => {
-    const view = { ...describe("view", "HR", "V"), columns: [], indexes: [], definition: `CREATE VIEW V AS ${query}` };
+    const view = { ...describe("view", "HR", "V", { comment: "all" }), columns: [], indexes: [], definition: `CREATE VIEW V AS ${query}` };
     const own = triggers.map((name) => ({
         ...describe("trigger", "HR", name, { signature: "V" }),
         table: "V",
@@ -362,9 +362,14 @@ const viewWith = (query: string, ...triggers: string[]): DatabaseSchema => {
     return { engine: "oracle", version: "19", options: {}, objects: [view, ...own] };
 };
 
-test("a view that Oracle replaces gets its triggers back, except for those that are dropped", async () => {
+test("a view that Oracle replaces gets its comment and triggers back, except for those that are dropped", async () => {
     const script = await planned("oracle", viewWith("SELECT 1 A FROM DUAL", "KEPT", "OLD"), viewWith("SELECT 2 A FROM DUAL", "KEPT"));
-    expect(script.match(/DROP TRIGGER [\w.]+|REPLACE \w+ \w+/g)).toEqual(["DROP TRIGGER HR.OLD", "REPLACE VIEW V", "REPLACE trigger KEPT"]);
+    expect(script.match(/DROP TRIGGER [\w.]+|REPLACE \w+ \w+|COMMENT.*(?=;)/g)).toEqual([
+        "DROP TRIGGER HR.OLD",
+        "REPLACE VIEW V",
+        "REPLACE trigger KEPT",
+        "COMMENT ON TABLE HR.V IS 'all'",
+    ]);
 });
 
 test("a materialized view that Oracle must create again keeps the rights that others have on it", async () => {

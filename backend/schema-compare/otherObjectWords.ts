@@ -93,7 +93,7 @@ export const oracleObjectWords: ObjectWords = {
         // A specification isn't replaced because of its body, since everything that uses it would have to be compiled again.
         const isOnlyBody = (to.kind === "package" || to.kind === "type") && all.length > 1 && all[0] === replacements(from)[0];
         const changed = isOnlyBody ? all.slice(1) : all;
-        // They are dropped when the view is replaced.
+        // They are dropped when the view is replaced, and so are its comments. Those of its columns are among the replacements.
         const triggers = to.kind === "view" ? triggersOf(from) : [];
         const lost = triggers.filter((trigger) => "definition" in trigger && trigger.definition === "").map(({ name }) => name);
         const owner =
@@ -107,6 +107,9 @@ export const oracleObjectWords: ObjectWords = {
                 ...changed.map((sql) => sql.replace(typeHead, "$1 FORCE")),
                 ...(isOnAgain ? [`ALTER TRIGGER ${pathInSql("oracle", to.schema, to.name)} ENABLE`] : []),
                 ...triggers.flatMap(replacements),
+                ...(to.kind === "view" && to.comment !== "" && to.comment === from.comment
+                    ? [oracleComment(to, undefined, to.comment)]
+                    : []),
             ],
         };
     },
