@@ -281,7 +281,7 @@ const cases: Case[] = [
             design.indexes.splice(1, 1);
         },
         `
-            ALTER TABLE SHOP.CUSTOMER DROP CONSTRAINT UQ_PHONE -- fails: Calls refers to this key. Drop its foreign key FK_Calls first, and create it again afterwards, with columns of the same type.
+            ALTER TABLE SHOP.CUSTOMER DROP UNIQUE (PHONE) DROP INDEX -- fails: Calls refers to this key. Drop its foreign key FK_Calls first, and create it again afterwards, with columns of the same type.
             DROP INDEX SHOP.IX_SECRET
             DROP INDEX SHOP.IX_TWICE
             ALTER TABLE SHOP.CUSTOMER MODIFY (PHONE CLOB) -- fails: Oracle can't change PHONE from VARCHAR2(40 CHAR) to CLOB. Add a new column, copy the values with UPDATE, and drop the old one.

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl.ts";
-import { enclosed, isKey } from "../ddl/tableDdl.ts";
+import { enclosed, isKey, namesInSql } from "../ddl/tableDdl.ts";
 import type { Check, ForeignKey, Index } from "../metaInfo/schemaModel.ts";
 import { alterSteps, markNeededKeys } from "./alterSteps.ts";
 import { mentions } from "./columnsInSql.ts";
@@ -78,6 +78,21 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
     const path = pathInSql("oracle", table.schema, table.name);
     const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
 
+    /**
+     * After an import with Data Pump, and wherever the index is older than its key, the index would stay: it would take the name of the next
+     * key, and go on refusing equal values. `before` has the names that the columns still have.
+     */
+    function dropConstraint(part: Index | ForeignKey | Check): string {
+        const key = "role" in part ? before.indexes.find((index) => isKey(index) && index.name === part.name) : undefined;
+        const names = key?.parts.map(({ column }) => column) ?? [];
+        const mayShareIndex = before.indexes.some(
+            (other) => other !== key && names.every((column) => other.parts.slice(0, names.length).some((own) => own.column === column)),
+        );
+        return !key || mayShareIndex || "disable" in key.options
+            ? alter(`DROP CONSTRAINT ${name(part.name)}`)
+            : alter(`DROP ${key.role === "primary key" ? "PRIMARY KEY" : `UNIQUE (${namesInSql("oracle", names)})`} DROP INDEX`);
+    }
+
     async function changeColumn(change: ColumnChange): Promise<DesignStep[]> {
         const { before: column, after: wanted } = change;
         const was = wanted.was!;
@@ -120,7 +135,7 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
         {
             ddl: oracleTableDdl,
             renameTable: (_, to) => `ALTER TABLE ${old} RENAME TO ${name(to)}`,
-            dropConstraint: (part) => alter(`DROP CONSTRAINT ${name(part.name)}`),
+            dropConstraint,
             dropIndex: (index) => `DROP INDEX ${pathInSql("oracle", table.schema, index.name)}`,
             renamePart: (from, part) =>
                 "role" in part && !isKey(part)
