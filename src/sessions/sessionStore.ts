@@ -144,6 +144,9 @@ export async function maySessionEnd(owner: string, title: string, connection: st
             stay: "Stay",
             choices: [{ id: "cancel", label: isOpen ? "Cancel the query, roll back and close" : "Cancel the query and close" }],
         });
+        if (choice === undefined && !isRunning(sessionOf(owner).state)) {
+            tell(`The query has ended in the meantime, so ${title} is still open.`);
+        }
         // Ending the session cancels the query and rolls back.
         return choice === "cancel";
     }
