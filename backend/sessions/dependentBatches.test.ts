@@ -10,7 +10,7 @@ const error = (number: number, text: string): Buffer => say.message(number, 16, 
 const failed = say.done({ last: true, failed: true });
 
 /** Runs a script on a server that refuses some of its batches, and returns what the server received. */
-async function received(script: string): Promise<{ batches: string[]; last: string }> {
+async function received(script: string): Promise<{ batches: string[]; log: string[]; last: string }> {
     const batches: string[] = [];
     let executes = true;
     const server = await startScriptedSqlServer((batch) => {
@@ -38,8 +38,8 @@ async function received(script: string): Promise<{ batches: string[]; last: stri
     await sessions.end();
     server.end();
     rmSync(folder, { recursive: true });
-    const last = entries.at(-1)!;
-    return { batches, last: last.kind === "message" ? last.text : last.kind };
+    const log = entries.map((entry) => (entry.kind === "message" ? entry.text : entry.kind));
+    return { batches, log, last: log.at(-1)! };
 }
 
 const moving = (values: string): string => `BEGIN TRAN
@@ -62,7 +62,7 @@ test.each([
     ["the batch has its own transaction", "BEGIN TRAN SELECT missing COMMIT\nGO\nDROP TABLE dbo.Orders", undefined],
     [
         "the script itself turns them off",
-        "BEGIN TRAN\nGO\nDROP VIEW missing\nGO\nIF @@ERROR <> 0 SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF",
+        "BEGIN TRAN\nGO\nDROP VIEW missing\nGO\nIF @@ERROR <> 0 SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF\nGO\nPRINT 1",
         undefined,
     ],
     ["the script wants that", `:on error ignore\n${moving("NULL")}`, undefined],
@@ -93,8 +93,13 @@ SET NOEXEC OFF`);
     expect(batches.at(-1)).toBe("SET NOEXEC OFF");
 });
 
-test("The user learns that a script has left SQL Server without executing anything", async () => {
-    const { last } = await received("SET NOEXEC ON\nGO\nDELETE dbo.Orders");
-    expect(last).toMatch(/without executing/);
-    expect((await received("DELETE dbo.Orders")).last).toBe("done");
+test("While SQL Server executes nothing, the log says so, and not that batches are done", async () => {
+    const { log } = await received("SET NOEXEC ON\nGO\nDELETE dbo.Orders\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF\nGO\nPRINT 1");
+    expect(log).toEqual([
+        "done",
+        expect.stringContaining("without executing"),
+        expect.stringContaining("executes statements again"),
+        "done",
+    ]);
+    expect((await received("SET NOEXEC ON")).last).toMatch(/without executing/);
 });

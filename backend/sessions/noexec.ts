@@ -1,29 +1,58 @@
 import type { EngineSession, Message, Statement } from "./engineSession.ts";
 
+const changesIt = /\bset\s+noexec\s+o(?:n|ff)\b/i;
+const endsIt = /\bset\s+noexec\s+off\b/i;
+
 /**
- * After a SET NOEXEC ON, SQL Server only compiles what it gets, even a ROLLBACK. If the script was stopped before it could undo that, this
- * does so. If the script has left it that way, this returns a warning, because the server reports the statements as completed.
+ * Tracks whether a session of SQL Server executes statements. After a SET NOEXEC ON, as in scripts that have found a problem, the server only
+ * compiles what it gets, even a ROLLBACK, and reports it as completed.
  */
-export async function endNoexec(
-    session: Pick<EngineSession, "run">,
-    ran: readonly Statement[],
-    rest: readonly Statement[],
-): Promise<Message | undefined> {
-    if (!ran.some(({ text }) => /\bset\s+noexec\s+on\b/i.test(text))) {
-        return undefined;
+export class Noexec {
+    /** Whether the server executes nothing. */
+    public isOn = false;
+    #isTold = false;
+
+    /** Looks at the setting after a batch. */
+    public async follow(session: Pick<EngineSession, "run">, { text }: Statement): Promise<void> {
+        if (changesIt.test(text)) {
+            let rows = 0;
+            const count = (): undefined => void rows++;
+            const succeeded = await session.run(
+                { text: "SELECT 1" },
+                { result: () => ({ add: count, end() {} }), message() {}, changed() {} },
+            );
+            this.isOn = succeeded && rows === 0;
+        }
     }
-    const wasStopped = rest.some(({ text }) => /\bset\s+noexec\s+off\b/i.test(text));
-    let rows = 0;
-    const count = (): undefined => void rows++;
-    const succeeded = await session.run(
-        { text: wasStopped ? "SET NOEXEC OFF" : "SELECT 1" },
-        { result: () => ({ add: count, end() {} }), message() {}, changed() {} },
-    );
-    return succeeded && !wasStopped && rows === 0
-        ? {
-              severity: "warning",
-              text: "From now on, the server checks this tab's statements without executing them, because the script has set NOEXEC to ON.",
-              detail: "To execute statements again, run SET NOEXEC OFF.",
-          }
-        : undefined;
+
+    /** Ends the setting if the script was stopped before it could do so itself. */
+    public async restore(session: Pick<EngineSession, "run">, rest: readonly Statement[]): Promise<void> {
+        if (this.isOn && rest.some(({ text }) => endsIt.test(text))) {
+            await session.run(
+                { text: "SET NOEXEC OFF" },
+                { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} },
+            );
+            this.isOn = false;
+        }
+    }
+
+    /** Returns what the log doesn't say yet. */
+    public news(): Message | undefined {
+        if (this.#isTold === this.isOn) {
+            return undefined;
+        }
+        this.#isTold = this.isOn;
+        return this.isOn
+            ? {
+                  severity: "warning",
+                  text: "From here on, the server only checks statements without executing them, because the script has set NOEXEC to ON.",
+                  detail: "To execute statements again, run SET NOEXEC OFF.",
+              }
+            : { severity: "info", text: "From here on, the server executes statements again." };
+    }
+
+    /** Each run has a log of its own. */
+    public beginLog(): void {
+        this.#isTold = false;
+    }
 }

@@ -10,7 +10,7 @@ import { Brake } from "./brake.ts";
 import { whyStopped } from "./dependentBatches.ts";
 import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
 import { openMovableSession } from "./movableSession.ts";
-import { endNoexec } from "./noexec.ts";
+import { Noexec } from "./noexec.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import type { RunStatement } from "./requests.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
@@ -61,6 +61,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let lastAnswer = Date.now();
     /** Rows changed but not committed; undefined if they can't be counted. */
     let pendingRows: number | undefined = 0;
+    const noexec = new Noexec();
     /** The results of the current statement that haven't ended. Others would keep their files open until the end of the statement. */
     const kept = new Set<KeptResult>();
 
@@ -236,19 +237,30 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
             const succeeded = await runStatement({ ...statement, isCountAsked }, sink);
             kept.forEach((result) => result.abandon());
             const succeeds = succeeded && !isCancelled;
-            if (isSilent && succeeded) {
+            if (isSilent && succeeded && !noexec.isOn) {
                 tell({ statement: index, kind: "done", ms: ms(), keyword });
             }
             return succeeds;
         };
+        const tellNoexec = (index: number): void => {
+            const news = noexec.news();
+            if (news) {
+                void report({ is: "entry", entry: { statement: index, kind: "message", ...news } });
+            }
+        };
+        noexec.beginLog();
         let goesOn = true;
         while (goesOn && begun < statements.length) {
             const index = begun++;
             const statement = statements[index]!;
             const { times = 1 } = statement;
             for (let time = 1; time <= times && goesOn; time++) {
+                tellNoexec(index);
                 const wasInTransaction = session!.transaction() !== "none";
                 const succeeds = await runOnce(index, statement);
+                if (engine === "mssql") {
+                    await noexec.follow(session!, statement);
+                }
                 hasFailed ||= !succeeds;
                 const next = time < times ? statement : statements[begun];
                 const stopped =
@@ -261,10 +273,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 goesOn = !isCancelled && !stopped && (succeeds || Boolean(statement.goesOn));
             }
         }
-        const warning = engine === "mssql" ? await endNoexec(session!, statements.slice(0, begun), statements.slice(begun)) : undefined;
-        if (warning) {
-            void report({ is: "entry", entry: { statement: begun - 1, kind: "message", ...warning } });
-        }
+        await noexec.restore(session!, statements.slice(begun));
+        tellNoexec(begun - 1);
         void report({ is: "ran", failed: hasFailed, standing: standing() });
     }
 
