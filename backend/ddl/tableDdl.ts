@@ -53,12 +53,13 @@ export const constraintName = (engine: EngineId, name: string): string => (name 
 /** Puts an expression in parentheses, unless the server already wrote it that way. */
 export function enclosed(expression: string): string {
     let depth = 0;
-    const code = expression.replaceAll(/'(?:[^'\\]|\\.|'')*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/gs, (text) => "x".repeat(text.length));
+    const others = /--[^\n]*|\/\*.*?\*\/|'(?:[^'\\]|\\.|'')*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/gs;
+    const code = expression.replaceAll(others, (text) => (text.startsWith("--") ? "-" : "x").repeat(text.length));
     const end = [...code].findIndex((sign) => {
         depth += Number(sign === "(") - Number(sign === ")");
         return depth === 0;
     });
-    return expression.startsWith("(") && end === [...code].length - 1 ? expression : `(${expression})`;
+    return expression.startsWith("(") && end === [...code].length - 1 ? expression : `(${expression}${code.endsWith("--") ? "\n" : ""})`;
 }
 
 /** Returns the part of a foreign key that all engines write the same way. Their own keywords follow. */

@@ -579,7 +579,7 @@ create trigger named instead of insert on names begin insert into parents (t, n)
 
     test("a rebuilt table keeps its row ids, comments and names, and no row is replaced", async () => {
         const script = `
-create table plain (t text, n int /* it's counted */, -- twice\\n constraint pair unique (t, n) on conflict replace, foreign key (t, n) references two (a, b) -- why\\n)
+create table plain (t text, n int /* it's counted */, -- twice\\n constraint pair unique (t, n) on conflict replace, check (n > 0 -- don't (ever)\\n), foreign key (t, n) references two (a, b) -- why\\n)
 insert into plain values ('one', 1), ('two', 2), ('1', 3)
 delete from plain where n = 2
 create virtual table words using fts5(t, content = plain)
@@ -604,7 +604,12 @@ insert into codes values ('1'), ('01'), ('2024-02-29'), ('2024-03-01')`;
         ]);
         expect(await server.rows("select t from words where words match '1'")).toEqual([["1"]]);
         const [[text] = []] = await server.rows("select sql from sqlite_schema where name = 'plain'");
-        for (const kept of ["n BIGINT /* it's counted */ /* twice */", "CONSTRAINT pair UNIQUE (t, n) ON CONFLICT REPLACE", "/* why */"]) {
+        for (const kept of [
+            "n BIGINT /* it's counted */ /* twice */",
+            "CONSTRAINT pair UNIQUE (t, n) ON CONFLICT REPLACE",
+            "CHECK (n > 0 -- don't (ever)\n)",
+            "/* why */",
+        ]) {
             expect(text).toContain(kept);
         }
         expect((await retype("codes", 0, "STRING")).steps.find(({ loses }) => loses)).toBeDefined();

@@ -1,6 +1,6 @@
 import { useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { createPortal } from "react-dom";
-import { fieldOpened } from "./openField.ts";
+import { fieldOpened, meantText } from "./openField.ts";
 import { splitOutside } from "./writtenNames.ts";
 
 /** In pixels. Typing narrows the list down. */
@@ -39,16 +39,14 @@ function fitting(choices: readonly string[], typed: string): string[] {
 
 /** The text field over the cell that is being changed, with the choices below it. */
 export function CellField({ tab, label, text, isTyped, choices: given, isList, take, close }: Props): ReactNode {
-    // An <input> would remove the line breaks. In a longer text, the arrow keys move between its lines.
-    const [isLong] = useState(text.includes("\n"));
-    const Field = isLong ? "textarea" : "input";
-    const choices = isLong ? [] : given;
     const [typed, setTyped] = useState(text);
+    // In a text of several lines, the arrow keys move between them.
+    const choices = typed.includes("\n") ? [] : given;
     const [isTouched, setTouched] = useState(isTyped);
     const [chosen, setChosen] = useState(-1);
     const [problem, setProblem] = useState<string>();
     const [box, setBox] = useState<{ left: number; top?: number; bottom?: number; width: number }>();
-    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+    const field = useRef<HTMLTextAreaElement>(null);
     const list = useRef<HTMLDivElement>(null);
     const isClosed = useRef(false);
     const id = useId();
@@ -60,7 +58,7 @@ export function CellField({ tab, label, text, isTyped, choices: given, isList, t
         if (isClosed.current) {
             return true;
         }
-        const value = choice ?? field.current!.value.trim();
+        const value = choice ?? meantText(text, field.current!.value);
         try {
             // The text may have changed on the server while the field was open.
             if ((isTouched || choice !== undefined) && (value !== text || isTyped)) {
@@ -167,9 +165,11 @@ export function CellField({ tab, label, text, isTyped, choices: given, isList, t
 
     return (
         <>
-            <Field
+            {/* An <input> would join the lines of a text. */}
+            <textarea
                 ref={field}
                 className="cell-field"
+                rows={1}
                 role={choices.length > 0 ? "combobox" : undefined}
                 aria-label={label}
                 aria-expanded={choices.length > 0 ? offered.length > 0 : undefined}

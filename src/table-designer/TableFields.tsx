@@ -3,7 +3,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { isEqual, nameTable, type Draft } from "./designDraft.ts";
 import { designIn, edit } from "./designStore.ts";
 import { goTo } from "./editing.ts";
-import { fieldOpened } from "./openField.ts";
+import { fieldOpened, meantText } from "./openField.ts";
 import { tablePath } from "./keyText.ts";
 import { hasComments } from "./sections.ts";
 import { focusArrived } from "../workspace/focus.ts";
@@ -31,14 +31,14 @@ interface FieldProps {
 
 /** The text is applied on Enter or when the field loses the focus. */
 function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }: FieldProps): ReactNode {
-    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
-    // An <input> would remove the line breaks.
-    const Text = value.includes("\n") ? "textarea" : "input";
+    const field = useRef<HTMLTextAreaElement>(null);
     const isTouched = useRef(false);
+    const shown = useRef(value);
     const forget = useRef<() => void>(undefined);
     useEffect(() => {
         // The value was changed by undo or by a save.
         field.current!.value = value;
+        shown.current = value;
         isTouched.current = false;
     }, [value]);
     useEffect(() => {
@@ -47,17 +47,20 @@ function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }
         }
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- only when it appears
     }, []);
-    const finish = (typed: string): void => {
-        if (isTouched.current && typed !== value) {
+    const finish = (): void => {
+        const typed = meantText(shown.current, field.current!.value);
+        if (isTouched.current && typed !== shown.current) {
             take(typed);
         }
     };
     return (
         <label>
             {label}
-            <Text
+            {/* An <input> would join the lines of a comment. */}
+            <textarea
                 ref={field}
                 className="field"
+                rows={1}
                 defaultValue={value}
                 placeholder={placeholder}
                 readOnly={isSaving}
@@ -65,15 +68,15 @@ function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }
                 onChange={() => {
                     isTouched.current = true;
                 }}
-                onFocus={({ target }) => {
+                onFocus={() => {
                     forget.current = fieldOpened(tab, () => {
-                        finish(target.value.trim());
+                        finish();
                         return true;
                     });
                 }}
-                onBlur={({ target }) => {
+                onBlur={() => {
                     forget.current?.();
-                    finish(target.value.trim());
+                    finish();
                 }}
                 onKeyDown={(event) => {
                     if (event.key === "Enter" && !event.nativeEvent.isComposing) {

@@ -110,7 +110,7 @@ export function withDefault(engine: EngineId, column: Column, text: string): Col
     if (text === defaultText(engine, column)) {
         return column;
     }
-    const [, own = text, renewed] = (engine === "mysql" && /^(.*?)\s*\bon update (.+)$/i.exec(text)) || [];
+    const [, own = text, renewed] = (engine === "mysql" && /^(.*?)\s*\bon update ([\w()]+)$/is.exec(text)) || [];
     const { [onUpdate]: _, ...others } = column.options;
     const options = renewed === undefined ? others : { ...others, [onUpdate]: renewed };
     return { ...column, value: valueOf(engine, column.value, own.trim()), options };

@@ -179,6 +179,7 @@ test.each([
     ["sqlite", "as (a || ')') stored", { from: "expression", expression: "a || ')'", stored: true }],
     ["oracle", "as (a + 1)", { from: "expression", expression: "a + 1", stored: false }],
     ["mysql", "now() on update now()", { from: "default", expression: "now()" }],
+    ["mysql", "'paid on update it'", { from: "default", expression: "'paid on update it'" }],
     ["mysql", "", { from: "nothing" }],
 ] as const)("%s: a default of %j", (engine, text, value) => {
     const changed = withDefault(engine, column("x", { value: { from: "default", expression: "1" } }), text);

@@ -37,7 +37,7 @@ describe.runIf(postgresql)("the table designer", () => {
 
     test("a table can be changed with the keyboard alone: typed changes survive a restart and a refusal, and losing data needs confirmation", async () => {
         await sql(`drop table if exists designed; create table designed(id int primary key, phone text, fax text);
-            comment on column designed.phone is E'mobile\\nor desk';
+            comment on column designed.phone is E'mobile\\r\\nor desk';
             insert into designed values(1, 'one', 'two'), (2, 'other', null)`);
         await window.page.getByRole("treeitem", { name: "Shop" }).click();
         await press("ArrowRight");
@@ -85,7 +85,7 @@ describe.runIf(postgresql)("the table designer", () => {
         await window.page.getByText("designed changed.").waitFor();
         expect(await sql("select * from designed where id = 1")).toEqual([{ id: 1, telephone: "one", email: null }]);
         expect(await sql("select col_description('designed'::regclass, 2) as comment")).toEqual([
-            { comment: "mobile\nor desk, never both" },
+            { comment: "mobile\r\nor desk, never both" },
         ]);
         await expect.poll(() => window.page.locator(".statements").count()).toBe(0);
         await window.page.getByText("Columns 3").waitFor();

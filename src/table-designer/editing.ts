@@ -56,9 +56,13 @@ async function completeTarget(tab: string, id: string): Promise<void> {
     }
 }
 
-/** Writes a text into a cell, or throws what is wrong with it. */
-export function writeCell(tab: string, around: Surroundings, entry: Entry, cell: Cell, text: string): void {
-    edit(tab, cell.write!({ ...around, draft: designIn(tab)!.draft }, entry, text));
+/** Writes a text into a cell, or throws what is wrong with it. The text that the cell already shows changes nothing. */
+export function writeCell(tab: string, given: Surroundings, entry: Entry, cell: Cell, text: string): void {
+    const around = { ...given, draft: designIn(tab)!.draft };
+    if (text === cell.read(entry.row.now, around)) {
+        return;
+    }
+    edit(tab, cell.write!(around, entry, text));
     const key = designIn(tab)!.draft.foreignKeys.find(({ id }) => id === entry.row.id);
     if (key && key.now !== entry.row.now && key.now.targetTable !== "" && key.now.targetColumns.length === 0) {
         // If this fails, the server will report what is missing.

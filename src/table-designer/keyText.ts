@@ -9,9 +9,8 @@ import { nameAmong, readName, splitOutside, unwrapped, writtenName } from "./wri
 export const shownSql = (draft: Draft, engine: EngineId, expression: string): string =>
     unwrapped(renamedIn(engine, expression, namesById(draft)));
 
-/** Returns the typed expression as the draft stores it. If the text is unchanged, so is the expression. */
-export const typedSql = (draft: Draft, engine: EngineId, before: string, text: string): string =>
-    text === shownSql(draft, engine, before) ? before : renamedIn(engine, text, idsByName(draft));
+/** Returns the typed expression as the draft stores it. */
+export const typedSql = (draft: Draft, engine: EngineId, text: string): string => renamedIn(engine, text, idsByName(draft));
 
 const columnsNow = (draft: Draft): { id: string; name: string }[] =>
     draft.columns.filter(({ isDropped }) => !isDropped).map(({ id, now }) => ({ id, name: now.name }));

@@ -29,7 +29,7 @@ export interface Surroundings {
 export interface Cell {
     title: string;
     read(part: Parts[ListName], around: Surroundings): string;
-    /** Returns the draft with the typed text, or throws what is wrong with the text. Missing if the cell can't be edited. */
+    /** Returns the draft with a new text in the cell, or throws what is wrong with the text. Missing if the cell can't be edited. */
     write?(around: Surroundings, entry: Entry, text: string): Draft;
     /** Returns why this particular cell can't be changed. */
     whyFixed?(entry: Entry): string | undefined;
@@ -91,7 +91,7 @@ const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
     cellOf("columns", {
         title: "Column",
         read: ({ name }) => name,
-        write: (column, typed) => (typed === column.name ? column : { ...column, name: storedName(engine, typed) }),
+        write: (column, typed) => ({ ...column, name: storedName(engine, typed) }),
     }),
     cellOf("columns", {
         title: "Type",
@@ -113,9 +113,7 @@ const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
         read: (column, { draft }) => defaultText(engine, renamedParts(engine, namesById(draft)).column(column)),
         write(column, text, { draft }) {
             const shown = renamedParts(engine, namesById(draft)).column(column);
-            return text === defaultText(engine, shown)
-                ? column
-                : renamedParts(engine, idsByName(draft)).column(withDefault(engine, shown, text));
+            return renamedParts(engine, idsByName(draft)).column(withDefault(engine, shown, text));
         },
         choices: ({ offers }) => defaultChoices(engine, offers?.valuesFrom ?? []),
     }),
@@ -137,7 +135,7 @@ const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
                   read: ({ options }, { draft }) => shownSql(draft, engine, options["check"] ?? ""),
                   write: (column, text, { draft }) => ({
                       ...column,
-                      options: withOption(column.options, "check", typedSql(draft, engine, column.options["check"] ?? "", text)),
+                      options: withOption(column.options, "check", typedSql(draft, engine, text)),
                   }),
               }),
           ]
@@ -223,7 +221,7 @@ const nameCell: Cell = {
     title: "Name",
     read: (part) => part.name,
     write({ draft, engine }, { list, row }, typed) {
-        const name = typed === row.now.name ? typed : storedName(engine, typed);
+        const name = storedName(engine, typed);
         return setPart(draft, list, row.id, { ...(row.now as Parts["checks"]), name, named: name !== "" } as Parts[typeof list]);
     },
 };
@@ -300,7 +298,7 @@ const indexCells = (engine: EngineId): Cell[] => [
                   read: ({ options }, { draft }) => shownSql(draft, engine, options["where"] ?? ""),
                   write: (index, text, { draft }) => ({
                       ...index,
-                      options: withOption(index.options, "where", typedSql(draft, engine, index.options["where"] ?? "", text)),
+                      options: withOption(index.options, "where", typedSql(draft, engine, text)),
                   }),
               }),
           ]
@@ -366,7 +364,7 @@ export const sections: Record<SectionId, Section> = {
             cellOf("checks", {
                 title: "Each row must meet",
                 read: ({ expression }, { draft }) => shownSql(draft, engine, expression),
-                write: (check, text, { draft }) => ({ ...check, expression: typedSql(draft, engine, check.expression, text) }),
+                write: (check, text, { draft }) => ({ ...check, expression: typedSql(draft, engine, text) }),
             }),
             nameCell,
         ],

@@ -52,7 +52,7 @@ export function unwrapped(condition: string): string {
         return condition;
     }
     let depth = 0;
-    const end = [...condition.matchAll(/'(?:[^']|'')*'|"(?:[^"]|"")*"|[()]/g)].find(([sign]) => {
+    const end = [...condition.matchAll(/--[^\n]*|'(?:[^']|'')*'|"(?:[^"]|"")*"|[()]/g)].find(([sign]) => {
         depth += sign === "(" ? 1 : sign === ")" ? -1 : 0;
         return depth === 0;
     });
