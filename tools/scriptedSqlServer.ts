@@ -76,11 +76,11 @@ export const say = {
             integer(rows ?? 0, 8),
         ]),
     /** Messages up to severity 10 aren't errors. */
-    message: (number: number, severity: number, text: string, line = 1, procedure = ""): Buffer =>
+    message: (number: number, severity: number, text: string, line = 1, procedure = "", state = 1): Buffer =>
         token(
             severity > 10 ? 0xaa : 0xab,
             integer(number, 4),
-            bytes(1, severity),
+            bytes(state, severity),
             longText(text),
             shortText("server"),
             shortText(procedure),

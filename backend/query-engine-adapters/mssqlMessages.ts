@@ -5,6 +5,8 @@ import { placeOfText, placeOfWord, type lineFinder } from "./places.ts";
 /** A message as the server sends it. */
 export interface MssqlNotice {
     number: number;
+    /** A number that the error's author chose. */
+    state: number;
     /** The severity: up to 10, the message is only information. */
     class: number;
     message: string;
@@ -20,6 +22,9 @@ const unasked = new Set([5701, 5703, 3621]);
 const undeclared = new Set([137, 1087]);
 /** Numbers from here on are defined by users. */
 const firstOwnNumber = 50_000;
+
+/** In scripts for SQL Server's console, an error with this state ends the script, for instance before a column with data is dropped. */
+const endingState = 127;
 
 /** In UTF-16 units. A word in a later line of the statement is only searched for this far. */
 const longestStatement = 5000;
@@ -50,15 +55,14 @@ export function mssqlMessage(notice: MssqlNotice, text: string, startOf: ReturnT
     if (notice.class <= 10) {
         return { severity: /^warning\b/i.test(message) && number < firstOwnNumber ? "warning" : "info", text: message, ...code };
     }
+    const error: Message = { severity: "error", text: message, ...code, ...(notice.state === endingState && { endsScript: true }) };
     if (procName && !defines(text, procName)) {
-        return { severity: "error", text: message, ...code, detail: `In ${procName}, line ${lineNumber}` };
+        return { ...error, detail: `In ${procName}, line ${lineNumber}` };
     }
     const place = placeIn(text, startOf, lineNumber, message);
     const detail = "Variables only last for one batch. Select their DECLARE as well, so that both run together.";
     return {
-        severity: "error",
-        text: message,
-        ...code,
+        ...error,
         ...(place && { place }),
         ...(procName === "" && undeclared.has(number) && { detail }),
     };

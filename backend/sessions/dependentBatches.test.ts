@@ -25,6 +25,9 @@ async function received(script: string): Promise<{ batches: string[]; log: strin
         if (batch.includes("'a'")) {
             return Buffer.concat([error(245, "Conversion failed."), say.transactionEnds("rollback"), failed]);
         }
+        if (batch.includes("127")) {
+            return Buffer.concat([say.message(50_000, 16, "Rows were found.", 1, "", 127), failed]);
+        }
         return /missing|SELECT NULL/.test(batch) ? Buffer.concat([error(911, "Refused."), failed]) : say.done({ last: true });
     });
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
@@ -58,6 +61,7 @@ test.each([
     ["their transaction began in the failed batch", "BEGIN TRAN SELECT missing\nGO\nDROP TABLE dbo.Orders\nGO\nCOMMIT", /isn't open/],
     ["it should have moved on to another database", "SET NOCOUNT ON USE [missing]\nGO\nDROP TABLE dbo.Orders", /another database/],
     ["it has nothing to do with them", "DROP TABLE missing\nGO\nDROP TABLE dbo.Orders", undefined],
+    ["the script wants to end", "RAISERROR('Rows were found.', 16, 127)\nGO\nDROP TABLE dbo.Orders", /state 127/],
     ["the batch is a trial run", "BEGIN TRAN SELECT missing ROLLBACK\nGO\nDROP TABLE dbo.Orders", undefined],
     ["the batch has its own transaction", "BEGIN TRAN SELECT missing COMMIT\nGO\nDROP TABLE dbo.Orders", undefined],
     [

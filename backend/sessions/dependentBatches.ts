@@ -25,22 +25,22 @@ function handlesFailure(batch: string): boolean {
  * copied, or change another database than the one that the script is written for.
  */
 export function whyStopped(
-    failed: string,
-    next: string,
-    wasInTransaction: boolean,
+    { failed, next, wasInTransaction, endsScript }: { failed: string; next: string; wasInTransaction: boolean; endsScript: boolean },
     session: Pick<EngineSession, "transaction" | "database">,
 ): Message | undefined {
     const batch = wordsIn(failed, "mssql");
     const wanted = databaseIn(batch);
-    const why = handlesFailure(next)
-        ? undefined
-        : session.transaction() !== "none"
-          ? "belong to the same transaction, which is still open"
-          : wasInTransaction || beginsTransaction(batch)
-            ? "were meant for a transaction, which isn't open"
-            : wanted !== undefined && wanted !== session.database()?.toUpperCase()
-              ? "were meant for another database"
-              : undefined;
+    const why = endsScript
+        ? "must not run after an error with state 127"
+        : handlesFailure(next)
+          ? undefined
+          : session.transaction() !== "none"
+            ? "belong to the same transaction, which is still open"
+            : wasInTransaction || beginsTransaction(batch)
+              ? "were meant for a transaction, which isn't open"
+              : wanted !== undefined && wanted !== session.database()?.toUpperCase()
+                ? "were meant for another database"
+                : undefined;
     return (
         why && {
             severity: "warning",

@@ -59,6 +59,8 @@ export interface Message {
     detail?: string;
     /** The part of the statement that the message refers to. */
     place?: Place;
+    /** Whether a SQL Server script raised this error to end itself. */
+    endsScript?: true;
 }
 
 export interface Statement {

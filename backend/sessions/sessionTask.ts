@@ -170,6 +170,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         let results = 0;
         let hasFailed = false;
         let hasRoom = true;
+        let endsScript = false;
         /** How many of the statements. */
         let begun = 0;
         let lastTurn = Date.now();
@@ -230,7 +231,12 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                     };
                 },
                 // After that, the user already knows why the statement was cancelled.
-                message: (message) => hasRoom && tell({ statement: index, kind: "message", ...message }),
+                message(message) {
+                    endsScript ||= message.endsScript === true;
+                    if (hasRoom) {
+                        tell({ statement: index, kind: "message", ...message });
+                    }
+                },
                 changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms(), keyword }),
             };
             await checkServer(sink.message);
@@ -265,7 +271,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 const next = time < times ? statement : statements[begun];
                 const stopped =
                     !succeeds && !isCancelled && next && statement.goesOn === "if independent"
-                        ? whyStopped(statement.text, next.text, wasInTransaction, session!)
+                        ? whyStopped({ failed: statement.text, next: next.text, wasInTransaction, endsScript }, session!)
                         : undefined;
                 if (stopped) {
                     void report({ is: "entry", entry: { statement: index, kind: "message", ...stopped } });
