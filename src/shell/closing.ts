@@ -4,18 +4,17 @@ import { areImportsUnderWay } from "../data-import/importRuns.ts";
 import { isWorkShown } from "../pieces/toasts.tsx";
 import { isRunning, useSessionStore } from "../sessions/sessionStore.ts";
 import { activateTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { watchUser } from "../workspace/openLater.ts";
 
 /** In milliseconds. */
 const timeToClose = 500;
 
 let mayClose = false;
 
-/** Shows the tab if the window stays open, unless the user goes on in another one first. If the window closes, that one is restored. */
+/** Shows the tab, unless the user goes on in another one first. If the window closes, that one is restored. */
 function showIfOpen(id: string): void {
-    const showing = setTimeout(() => activateTab(id), timeToClose);
-    for (const type of ["keydown", "pointerdown"]) {
-        addEventListener(type, () => clearTimeout(showing), { capture: true, once: true });
-    }
+    const hasGoneOn = watchUser();
+    setTimeout(() => hasGoneOn() || activateTab(id), timeToClose);
 }
 
 /** Called once the user has answered the question about what ends with the program. */
