@@ -55,7 +55,7 @@ const tables: Record<"mssql" | "oracle", Table> = {
         checks: [{ name: "CK_Limit", named: true, expression: "([Limit]>=(0))", options: noOptions }],
     },
     oracle: {
-        ...described("table", "SHOP", "CUSTOMER", { comment: "who buys" }),
+        ...described("table", "SHOP", "CUSTOMER", { comment: "who buys", options: { partitioned: "" } }),
         columns: [
             column("ID", "NUMBER(10)", { nullable: false, value: { from: "identity", always: true, options: noOptions } }),
             column("PHONE", "VARCHAR2(40 CHAR)", { comment: "it's private" }),
@@ -69,7 +69,7 @@ const tables: Record<"mssql" | "oracle", Table> = {
             index("PK_CUSTOMER", "primary key", ["ID"]),
             index("UQ_PHONE", "unique key", ["PHONE"]),
             index("IX_GROUP", "index", ["PRICE_GROUP"], { options: { invisible: "" } }),
-            index("IX_TWICE", "index", ["TWICE"]),
+            index("IX_TWICE", "index", ["TWICE"], { options: { partitioned: "" } }),
             index("IX_SECRET", "index", [], {
                 parts: [{ column: 'UPPER("SECRET")', isExpression: true, descending: false, options: noOptions }],
             }),
@@ -248,7 +248,7 @@ const cases: Case[] = [
             ALTER TABLE SHOP.CUSTOMER MODIFY (SECRET VISIBLE)
             ALTER TABLE SHOP.CUSTOMER ADD (EMAIL VARCHAR2(200 CHAR) DEFAULT '-' NOT NULL)
             ALTER TABLE SHOP.CUSTOMER ADD (TWICE NUMBER GENERATED ALWAYS AS ("CREDIT"*3) VIRTUAL)
-            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE)
+            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE) LOCAL
             COMMENT ON COLUMN SHOP.CUSTOMER.EMAIL IS 'new'`,
     ],
     [
@@ -276,20 +276,24 @@ const cases: Case[] = [
         (design, of) => {
             of("PHONE").type = "CLOB";
             of("PRICE_GROUP").type = "NUMBER(5,2)";
+            design.indexes[0] = index("PK_CUSTOMER", "primary key", ["ID", "Fax"], { options: { partitioned: "" } });
             of("SECRET").type = "VARCHAR2(90 CHAR)";
             Object.assign(of("TWICE"), { value: { from: "expression", expression: '"CREDIT"*4', stored: false } });
             design.indexes.splice(1, 1);
         },
         `
+            ALTER TABLE SHOP.CUSTOMER DROP PRIMARY KEY DROP INDEX
             ALTER TABLE SHOP.CUSTOMER DROP UNIQUE (PHONE) DROP INDEX -- fails: Calls refers to this key. Drop its foreign key FK_Calls first, and create it again afterwards, with columns of the same type.
             DROP INDEX SHOP.IX_SECRET
             DROP INDEX SHOP.IX_TWICE
             ALTER TABLE SHOP.CUSTOMER MODIFY (PHONE CLOB) -- fails: Oracle can't change PHONE from VARCHAR2(40 CHAR) to CLOB. Add a new column, copy the values with UPDATE, and drop the old one.
+            ALTER TABLE SHOP.CUSTOMER MODIFY ("Fax" NOT NULL) -- fails: 318 rows have no value for Fax. Enter the values first, or allow NULL.
             ALTER TABLE SHOP.CUSTOMER MODIFY (TWICE GENERATED ALWAYS AS ("CREDIT"*4) VIRTUAL)
             ALTER TABLE SHOP.CUSTOMER MODIFY (PRICE_GROUP NUMBER(5,2))
             ALTER TABLE SHOP.CUSTOMER MODIFY (SECRET VARCHAR2(90 CHAR))
+            ALTER TABLE SHOP.CUSTOMER ADD CONSTRAINT PK_CUSTOMER PRIMARY KEY (ID, "Fax") USING INDEX LOCAL -- fails: 318 values of ID and Fax occur in several rows.
             CREATE INDEX SHOP.IX_SECRET ON SHOP.CUSTOMER (UPPER("SECRET"))
-            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE)`,
+            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE) LOCAL`,
     ],
     [
         "oracle",
@@ -304,7 +308,7 @@ const cases: Case[] = [
             ALTER TABLE SHOP.CUSTOMER DROP COLUMN CREDIT -- loses: CREDIT has values in 318 rows.
             ALTER TABLE SHOP.CUSTOMER ADD (CREDIT NUMBER(9,2) GENERATED ALWAYS AS ("ID"*5) VIRTUAL)
             ALTER TABLE SHOP.CUSTOMER ADD (TWICE NUMBER GENERATED ALWAYS AS ("ID"*10) VIRTUAL)
-            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE)
+            CREATE INDEX SHOP.IX_TWICE ON SHOP.CUSTOMER (TWICE) LOCAL
             ALTER TABLE SHOP.CUSTOMER ADD CONSTRAINT CK_CREDIT CHECK (credit >= 0) DEFERRABLE INITIALLY DEFERRED`,
     ],
 ];

@@ -78,6 +78,10 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
     const path = pathInSql("oracle", table.schema, table.name);
     const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
 
+    /** Dropping a partition would make an index on the whole table unusable, and then its rows couldn't be changed. */
+    const isLocal = (part: Index | ForeignKey | Check): boolean =>
+        "role" in part && "partitioned" in part.options && "partitioned" in before.options && !("indextype is" in part.options);
+
     /**
      * After an import with Data Pump, and wherever the index is older than its key, the index would stay: it would take the name of the next
      * key, and go on refusing equal values. `before` has the names that the columns still have.
@@ -146,8 +150,8 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
             changeColumn,
             addColumn: (column) => alter(`ADD (${oracleTableDdl.column(column)})`),
             writesRows: ({ value }) => value.from === "identity",
-            addConstraint: (text) => [alter(`ADD ${text}`)],
-            createIndex: (index) => [oracleTableDdl.createIndex(table, index)],
+            addConstraint: (text, part) => [alter(`ADD ${text}${isLocal(part) ? " USING INDEX LOCAL" : ""}`)],
+            createIndex: (index) => [`${oracleTableDdl.createIndex(table, index)}${isLocal(index) ? " LOCAL" : ""}`],
             changeOptions: (was, wanted) =>
                 changedOptions(was, wanted).map((word) => {
                     if (word !== "read only") {

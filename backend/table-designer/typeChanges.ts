@@ -79,11 +79,11 @@ const textTypes = /^(?:character|varchar|char|bpchar|n?varchar2?|n?char|(?:tiny|
 const writtenShort = /^(?:float|real|(?:small)?(?:money|datetime)|(?:big|small|tiny)?int)\b/i;
 
 /** Matches texts that are too long. Trailing spaces are cut silently, so they don't count. */
-const isLonger: Partial<Record<EngineId, (column: string, length: number) => string>> = {
+const isLonger: Partial<Record<EngineId, (column: string, length: number, type: string) => string>> = {
     pgsql: (column, length) => `length(rtrim(${column}::text)) > ${length}`,
     mysql: (column, length) => `CHAR_LENGTH(RTRIM(${column})) > ${length}`,
     mssql: (column, length) => `LEN(CONVERT(nvarchar(max), ${column})) > ${length}`,
-    oracle: (column, length) => `LENGTH(${column}) > ${length}`,
+    oracle: (column, length, type) => `${/ byte\)$/i.test(type) ? "LENGTHB" : "LENGTH"}(${column}) > ${length}`,
 };
 
 /** The most bytes that a binary type of MySQL can store. Undefined for other types. */
@@ -161,7 +161,7 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
     const isConverted = engine !== "oracle" || (textTypes.test(from) && /^n/i.test(from) === /^n/i.test(to));
     if (textTypes.test(to) && isConverted && !(engine === "mssql" && writtenShort.test(from))) {
         const [length = /^(?:n?char|character)$/i.test(to) ? 1 : undefined] = sizeOf(to).sizes;
-        return length === undefined ? "all fit" : { condition: isLonger[engine]!(column, length), isRefused: true };
+        return length === undefined ? "all fit" : { condition: isLonger[engine]!(column, length, to), isRefused: true };
     }
     switch (engine) {
         case "mysql":
