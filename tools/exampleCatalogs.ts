@@ -69,7 +69,7 @@ export const exampleOracleCatalog = answerCatalog(oracleQueries, {
         EMPLOYEES | EMP_NAME_NN | C | | | | ENABLED | NOT DEFERRABLE | IMMEDIATE | USER NAME |
         EMPLOYEES | EMP_OFF | U | | | | DISABLED | DEFERRABLE | IMMEDIATE | USER NAME |
         EMPLOYEES | LONG_NAME | C | | | | DISABLED | NOT DEFERRABLE | IMMEDIATE | USER NAME |`,
-    checks: 'SYS_C007412 | "NAME" IS NOT NULL\nEMP_NAME_NN | "NAME" IS NOT NULL\nLONG_NAME | length(name) > 1',
+    checks: 'SYS_C007412 | "NAME" IS NOT NULL\nEMP_NAME_NN | "NAME" IS NOT NULL\nLONG_NAME | length(name) > 1 -- as agreed',
     constraintColumns: "EMP_BOSS | BOSS\nEMP_NAME | NAME\nEMP_OFF | BOSS\nEMP_PK | ID",
     foreignTargets: "HR | EMP_PK | EMPLOYEES | ID",
     indexes:
@@ -77,7 +77,7 @@ export const exampleOracleCatalog = answerCatalog(oracleQueries, {
     indexColumns:
         "EMP_NAME_IX | 1 | SYS_NC00006$ | ASC\nEMP_NAME_IX | 2 | SYS_NC00007$ | DESC\nEMP_PK | 1 | ID | ASC\nEMP_NAME_BOSS | 1 | NAME | ASC\nEMP_NAME_BOSS | 2 | BOSS | ASC",
     indexExpressions: 'EMP_NAME_IX | 1 | UPPER("NAME")\nEMP_NAME_IX | 2 | "BOSS"',
-    views: "PEOPLE | N | CURRENT_USER | select name from employees",
+    views: "PEOPLE | N | CURRENT_USER | select name from employees -- all",
     materializedViews: "SUMS | SUMS | DEMAND | COMPLETE | Y | select 1 from dual",
     refreshes: "SUMS | sysdate + 1/24",
     source: "TAX | FUNCTION | function tax(a number) return number is begin return a; end;\nEMP_PKG | PACKAGE | package emp_pkg is end;\nEMP_PKG | PACKAGE BODY | package body emp_pkg is end;",

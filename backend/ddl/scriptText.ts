@@ -7,6 +7,9 @@ const programs: Partial<Record<EngineId, RegExp>> = {
     oracle: /^create\s+(?:or\s+replace\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|trigger|package|type)/i,
 };
 
+/** Lets more text follow, which a comment at the end would swallow. */
+export const beforeMore = (text: string): string => (/--[^\n]*$/.test(text) ? `${text}\n` : text);
+
 const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
 
 const isProgramOf = (engine: EngineId, statement: string): boolean =>
@@ -21,7 +24,7 @@ export function scriptText(engine: EngineId, statements: readonly string[]): str
     return statements
         .map((statement) => {
             if (!isProgram(statement)) {
-                return `${statement};`;
+                return `${beforeMore(statement)};`;
             }
             if (engine === "oracle") {
                 return `${statement}\n/`;

@@ -42,7 +42,7 @@ test("the structure of an Oracle schema", async () => {
                 options: { deferrable: "initially deferred" },
             },
         ],
-        checks: [{ name: "LONG_NAME", expression: "length(name) > 1", options: { disable: "" } }],
+        checks: [{ name: "LONG_NAME", expression: "length(name) > 1 -- as agreed\n", options: { disable: "" } }],
     });
     expect(find("PEOPLE")).toMatchObject({
         kind: "view",
@@ -65,7 +65,7 @@ test("the structure of an Oracle schema", async () => {
     });
     // The server's current texts can also replace the existing objects.
     const current = {
-        PEOPLE: [["select name from employees", "N", "CURRENT_USER"]],
+        PEOPLE: [["select name from employees -- all", "N", "CURRENT_USER"]],
         EMP_PKG: [
             ["PACKAGE", "package emp_pkg is "],
             ["PACKAGE", "end;"],

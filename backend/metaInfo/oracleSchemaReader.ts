@@ -3,6 +3,7 @@ import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { commentText } from "../ddl/oracleTableDdl.ts";
+import { beforeMore } from "../ddl/scriptText.ts";
 import { oracleProgramSql, oracleQueries, oracleTriggerStatusSql, oracleViewSql, oracleViewTriggersSql } from "../oracleQueries.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { FoundObjects, grouped } from "./foundObjects.ts";
@@ -130,7 +131,9 @@ class OracleStructure {
 
     private columns(): (table: string) => Column[] {
         const columns = grouped(this.rows.columns, ({ table }) => table);
-        const defaults = new Map(this.rows.defaults.map(({ table, column, expression }) => [`${table} ${column}`, expression.trim()]));
+        const defaults = new Map(
+            this.rows.defaults.map(({ table, column, expression }) => [`${table} ${column}`, beforeMore(expression.trim())]),
+        );
         const identities = new Map(this.rows.identities.map((identity) => [`${identity.table} ${identity.column}`, identity]));
 
         function valueOf({ table, name, isIdentity, isVirtual, isOnNull }: Rows["columns"][number]): ColumnValue {
@@ -200,7 +203,7 @@ class OracleStructure {
     private addConstraints(): void {
         const columns = grouped(this.rows.constraintColumns, ({ constraint }) => constraint);
         const targets = grouped(this.rows.foreignTargets, ({ owner, constraint }) => `${owner} ${constraint}`);
-        const checks = new Map(this.rows.checks.map(({ constraint, expression }) => [constraint, expression.trim()]));
+        const checks = new Map(this.rows.checks.map(({ constraint, expression }) => [constraint, beforeMore(expression.trim())]));
         for (const constraint of this.rows.constraints) {
             const owner = this.relations.get(constraint.table);
             if (owner?.kind !== "table" || constraint.type === "P" || constraint.type === "U") {
