@@ -313,6 +313,20 @@ const cases: Case[] = [
     ],
 ];
 
+test.each([
+    [false, "", "MODIFY (CREDIT NOT NULL)"],
+    [false, '"CREDIT" IS NOT NULL', undefined],
+    [true, "", undefined],
+    [true, '"CREDIT" IS NOT NULL', "MODIFY (CREDIT NULL)"],
+])("without its primary key, Oracle's column allows NULL (%s) as designed, if it has the check %j", async (nullable, check, change) => {
+    const before = designOf({ ...tables.oracle, indexes: [index("PK", "primary key", ["CREDIT"])] });
+    const after = structuredClone({ ...before, indexes: [] });
+    after.columns.find(({ name }) => name === "CREDIT")!.nullable = nullable;
+    const steps = await planDesignerSave("oracle", before, after, { ...server, ask: async () => [[check]] });
+    const wanted = ["DROP PRIMARY KEY DROP INDEX", ...(change ? [change] : [])];
+    expect(steps.map(({ sql }) => sql)).toEqual(wanted.map((clause) => `ALTER TABLE SHOP.CUSTOMER ${clause}`));
+});
+
 test("the statements for SQL Server and Oracle", async () => {
     for (const [engine, change, statements] of cases) {
         counted.length = 0;

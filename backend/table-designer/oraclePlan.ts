@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
 import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl.ts";
 import { enclosed, isKey, namesInSql } from "../ddl/tableDdl.ts";
 import type { Check, ForeignKey, Index } from "../metaInfo/schemaModel.ts";
@@ -35,6 +35,25 @@ const isLarge = (type: string): boolean => /^(?:n?clob|blob|bfile|json|xmltype)\
 /** The foreign keys of other tables that refer to a key. */
 const referringKeys = `select c.table_name, c.constraint_name from all_constraints c where c.constraint_type = 'R'
     and c.r_owner = :1 and c.r_constraint_name = :2 and (c.owner <> :1 or c.table_name <> :3)`;
+
+/** The server stores NOT NULL as a check. Its text can't be part of a condition. */
+const ownChecks = `select c.search_condition from all_constraints c where c.constraint_type = 'C' and c.status = 'ENABLED'
+    and c.owner = :1 and c.table_name = :2`;
+
+const isPrimary = ({ role }: Index): boolean => role === "primary key";
+
+/** The columns, by their old names, that will allow NULL because only a dropped primary key forbids it. */
+async function freedColumns({ before, after, indexes }: TableChanges, { ask }: PlanServer): Promise<string[]> {
+    if (!indexes.dropped.some(isPrimary)) {
+        return [];
+    }
+    const checks = new Set((await ask({ text: ownChecks, parameters: [before.schema, before.name] })).map(([text]) => text));
+    const kept = new Set(
+        after.indexes.find(isPrimary)?.parts.map(({ column }) => after.columns.find(({ name: own }) => own === column)?.was),
+    );
+    const columns = before.indexes.find(isPrimary)?.parts.map(({ column }) => column) ?? [];
+    return columns.filter((column) => !kept.has(column) && !checks.has(`${quotedName("oracle", column)} IS NOT NULL`));
+}
 
 function valueWords({ before, after }: ColumnChange): string {
     const { value } = after;
@@ -97,9 +116,11 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
             : alter(`DROP ${key.role === "primary key" ? "PRIMARY KEY" : `UNIQUE (${namesInSql("oracle", names)})`} DROP INDEX`);
     }
 
+    const freed = await freedColumns(changes, server);
     async function changeColumn(change: ColumnChange): Promise<DesignStep[]> {
         const { before: column, after: wanted } = change;
         const was = wanted.was!;
+        const isNullable = column.nullable || freed.includes(was);
         const isOtherType = column.type !== wanted.type;
         const steps: DesignStep[] = [];
         if (column.value.from === "identity" && wanted.value.from === "default") {
@@ -109,7 +130,7 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
         const words = [
             isOtherType ? ` ${wanted.type}` : "",
             valueWords(change),
-            column.nullable === wanted.nullable ? "" : wanted.nullable ? " NULL" : " NOT NULL",
+            isNullable === wanted.nullable ? "" : wanted.nullable ? " NULL" : " NOT NULL",
         ].join("");
         if (words) {
             steps.push({
