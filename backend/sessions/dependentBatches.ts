@@ -37,7 +37,7 @@ export function whyStopped(
           : session.transaction() !== "none"
             ? "belong to the same transaction, which is still open"
             : wasInTransaction || beginsTransaction(batch)
-              ? "were meant for a transaction, which isn't open"
+              ? "were meant for a transaction that isn't open"
               : wanted !== undefined && wanted !== session.database()?.toUpperCase()
                 ? "were meant for another database"
                 : undefined;
