@@ -145,11 +145,11 @@ create table untyped (a, b, c)
 create table asselect as select 1 as one, 'x' as two
 alter table t add column added text default 'later'
 create index i1 on t (lower(m) desc, n) where n > 0 and m like '%(%'
-create unique index i2 on two (c, b collate nocase desc)
+create unique index i2 on two (c, b collate nocase desc) where c > 0 -- or 'none'
 create virtual table ft using fts5(body, title)
 create view v as select id, n from t
 create view gone as select * from missing
-create view after as select * from v
+create view after as select * from v -- last
 create trigger tr after update of n on t when new.n > 0 begin update t set m = 'x;y' where id = new.id; end
 create trigger vi instead of insert on v begin select 1; end`,
 };

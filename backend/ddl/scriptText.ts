@@ -12,6 +12,9 @@ export const beforeMore = (text: string): string => (/--[^\n]*$/.test(text) ? `$
 
 const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
 
+/** A line comment at the end of a statement would hide the semicolon behind it. */
+export const beforeEnd = (statement: string): string => (/--[^\n]*$/.test(statement) ? `${statement}\n` : statement);
+
 const isProgramOf = (engine: EngineId, statement: string): boolean =>
     programs[engine]?.test(statement.replace(leadingComments, "")) ?? false;
 
@@ -22,6 +25,7 @@ export function scriptText(engine: EngineId, statements: readonly string[]): str
         return statements.map((statement) => `${statement}\nGO`).join("\n\n");
     }
     return statements
+        .map(beforeEnd)
         .map((statement) => {
             if (!isProgram(statement)) {
                 return `${beforeMore(statement)};`;

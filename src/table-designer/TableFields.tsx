@@ -60,6 +60,7 @@ function Field({ tab, label, value, placeholder, isFirst, isSaving, take, next }
             <textarea
                 ref={field}
                 className="field"
+                aria-label={label}
                 rows={1}
                 defaultValue={value}
                 placeholder={placeholder}
