@@ -5,6 +5,7 @@ import type { EngineId } from "../engines.ts";
 import { ScriptReader } from "../reader/index.ts";
 import { atCursor } from "../testSupport.ts";
 import type { Completion } from "./completion.ts";
+import { withFunctions } from "./owners.ts";
 import { makeCompleter } from "./index.ts";
 
 interface Place {
@@ -226,6 +227,10 @@ test.each<[EngineId, string, string]>([
         "CREATE TABLE jobs (a int); CREATE TABLE j1 (a int); CREATE TABLE j2 (a int); CREATE TABLE j3 (a int); CREATE TABLE j4 (a int); CREATE TABLE j5 (job_id int REFERENCES j‸",
         "jobs",
     ],
+    // Functions have their place among many columns or variables.
+    ["mssql", "CREATE TABLE t (c1 int, c2 int, c3 int, c4 int, c5 int)\nGO\nSELECT c‸ FROM t", "COUNT c1"],
+    ["oracle", "declare l_1 int; l_2 int; l_3 int; l_4 int; l_5 int; begin if l‸", "LENGTH l_5"],
+    ["oracle", "create table t (t1 int, t2 int, t3 int, t4 int, t5 int); select 1 from t where trunc(t1) = t‸", "TO_DATE"],
     // No grammar supports the beginning.
     ["mysql", "BEGIN NOT ATOMIC FOR i IN 1 .. 2 DO CREATE OR REPLACE SEQUENCE s; SELECT a FROM t ORDER ‸", "BY"],
 ])(
@@ -235,8 +240,8 @@ test.each<[EngineId, string, string]>([
         const { text, offset } = atCursor(marked);
         const typed = /[@\w]*$/.exec(text.slice(0, offset))![0].toUpperCase();
         const { offers } = completer.at(new ScriptReader(text, engine), offset);
-        const found = offers.map((offer) => offer.text).filter((word) => word.toUpperCase().startsWith(typed));
-        expect(found.slice(0, 5)).toEqual(expect.arrayContaining(expected.split(" ")));
+        const found = withFunctions(offers.filter((offer) => offer.text.toUpperCase().startsWith(typed)));
+        expect(found.slice(0, 5).map((offer) => offer.text)).toEqual(expect.arrayContaining(expected.split(" ")));
     },
     120_000,
 );

@@ -2,7 +2,7 @@ import type { EngineId } from "../engines.ts";
 import { ScriptReader, startsOfStatements, statementsAndConditions, wordsIn, type Span, type Word } from "../reader/index.ts";
 import { attributesBehind, membersOf } from "./attributes.ts";
 import type { ExpectationFinder, Expectations } from "./expectations.ts";
-import { fitOf, isAkin, listAround, ofGroups, ofRows, partnerOf, repeatedBehind } from "./fittingFunctions.ts";
+import { fitOf, isAkin, listAround, ofGroups, ofRows, partnerOf, placesOfFunctions, repeatedBehind } from "./fittingFunctions.ts";
 import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
 import { beginningOf, codeBefore, lastStatement, longestHead, placeIn, type Place } from "./place.ts";
@@ -41,6 +41,8 @@ export interface Offer {
     score: number;
     /** The source of a column. */
     of?: Owner;
+    /** The last place that a function may have, however many columns and variables begin with the typed letters. */
+    latest?: number;
 }
 
 /** A source by its name in the script, and the number of queries between it and the cursor. */
@@ -58,6 +60,8 @@ export interface Completion {
     columnsOf: { table: readonly string[]; score: number; of?: Owner }[];
     /** Whether the columns may belong to a table that the query only names further on. */
     precedesTables?: boolean;
+    /** Words of the script that begin with the typed letters, in upper case. Columns that it already uses come before others. */
+    used?: readonly string[];
 }
 
 /** The names for the rows that a statement changes. */
@@ -182,6 +186,7 @@ export class Completer {
         const variables = variablesIn(text, engine, before);
         // Not the end of a comment.
         const isBehindDot = before.at(-1)?.key === ".";
+        const isAsked = start < offset;
         const [, owner] = isBehindDot ? (qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? []) : [];
         if (owner !== undefined) {
             const name = owner.replace(/^["[`]|["\]`]$/g, "");
@@ -202,7 +207,8 @@ export class Completer {
                 ...listOf(mayBeSequence && ofSchema.length === 0 ? ["NEXTVAL", "CURRVAL"] : []).offers,
                 ...usedBehind(text, name, start).map((column) => offerOf(column, "column", -mostLikely)),
             ];
-            return members.length > 0 ? listOf(members) : { ...found, offers: isUnknown ? others : found.offers, precedesTables };
+            const used = isAsked ? wordsLike(text, start, offset, before) : [];
+            return members.length > 0 ? listOf(members) : { ...found, offers: isUnknown ? others : found.offers, precedesTables, used };
         }
         const defined = ownNames.definedAt(start);
         const attributes = attributesBehind(engine, before, variables);
@@ -245,7 +251,6 @@ export class Completer {
             // database.
             kinds.delete("table");
         }
-        const isAsked = start < offset;
         const spellingsOf = (word: string): readonly string[] => usualSpelling[`${engine} ${word}`] ?? [];
         const offers: Offer[] = [];
         const add = (words: Iterable<string>, kind: Offer["kind"], handicap = 0): void => {
@@ -289,6 +294,7 @@ export class Completer {
         const takesValue = !takesOnlyVariables && (kinds.has("column") || kinds.has("variable"));
         const beginsHere = expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
         const columnsOf: Completion["columnsOf"] = [];
+        const latest = new Map<string, number>();
         if (takesValue) {
             // A grammar distinguishes columns in a list, as in INSERT INTO t (a), from those in an expression.
             const isTable = kinds.has("table") && /^(?:FROM|JOIN)$/.test(before.at(-1)?.key ?? "");
@@ -313,22 +319,28 @@ export class Completer {
             const isBest = (word: string): boolean => hasGroups && ofGroups.test(word.toUpperCase());
             const usualWords = usualWordsBehind.find(([behind]) => behind.test(last))?.[1] ?? [];
             usual.unshift(...(isAsked ? usualWords.filter((word) => isValue.has(word)) : []));
+            const fitting = usual.filter(
+                (word) => isCalled(word.toUpperCase()) || (isValue.has(word.toUpperCase()) && !(isCall && takesNothing(word))),
+            );
+            const typed = text.slice(start, offset).toUpperCase();
+            const begun = [...new Set(fitting.map((word) => word.toUpperCase()))].filter((word) => word.startsWith(typed));
+            placesOfFunctions(before).forEach((place, index) => begun[index] && latest.set(begun[index], place));
             offers.push(
-                ...usual
-                    .filter((word) => isCalled(word.toUpperCase()) || (isValue.has(word.toUpperCase()) && !(isCall && takesNothing(word))))
-                    .map((word, index) => ({
-                        text: word,
-                        kind: isCalled(word) ? ("function" as const) : ("keyword" as const),
-                        score: nameScore - (isBest(word) ? -0.6 : 0.6) - index / 1000,
-                    })),
+                ...fitting.map((word, index) => ({
+                    text: word,
+                    kind: isCalled(word) ? ("function" as const) : ("keyword" as const),
+                    score: nameScore - (isBest(word) ? -0.6 : 0.6) - index / 1000,
+                })),
             );
         }
         if (takesValue || takesOnlyVariables || isStatementStart || isExceptionPlace(before)) {
             // In PL/SQL, `l_ids(1)` is an element of a collection.
             const isUsable = ({ type = "" }: Column): boolean => isExceptionPlace(before) || !/^exception$/i.test(type);
-            offers.push(
-                ...variableOffers(declared.filter(isUsable), before, engine === "oracle" ? nameScore : valueScore, partnerOf(before)),
-            );
+            const partner = partnerOf(before);
+            // Only a JOIN mostly compares two columns.
+            const isCompared = partner !== "" && clauseBefore(before, clause) !== "ON";
+            const score = (engine === "oracle" ? nameScore : valueScore) + (isCompared ? 0.55 : 0);
+            offers.push(...variableOffers(declared.filter(isUsable), before, score, partner));
         }
         if (takesValue || isStatementStart || before.at(-1)?.key === "SET") {
             const mayBeFound = isInRoutine && /^(?:AND|ELSIF|IF|NOT|OR|WHEN|WHILE)$/.test(before.at(-1)?.key ?? "");
@@ -407,7 +419,14 @@ export class Completer {
                 ...sources.map((word, index) => ({ text: word, kind: "function" as const, score: nameScore - 0.3 - index / 1000 })),
             );
         }
-        return { offers: best(offers), names: { kinds: [...kinds], score: tableScore }, columnsOf, precedesTables };
+        const used = takesValue && isAsked ? wordsLike(text, start, offset, before) : [];
+        for (const offer of offers) {
+            const place = latest.get(offer.text.toUpperCase());
+            if (place !== undefined && offer.kind !== "column") {
+                offer.latest = place;
+            }
+        }
+        return { offers: best(offers), names: { kinds: [...kinds], score: tableScore }, columnsOf, precedesTables, used };
     }
 
     /** Whether a word is a complete value or name, so that another one can't follow. */
@@ -714,6 +733,15 @@ function variableOffers(declared: readonly Column[], before: readonly Word[], sc
         const place = isAkin(variable.name, meant) ? 0.1 : -0.1 - (0.4 * index) / sorted.length;
         return offerOf(variable, "variable", score + place);
     });
+}
+
+/** Returns the words near a position that begin with the typed letters, except those that the same list already has. */
+function wordsLike(text: string, start: number, offset: number, before: readonly Word[]): string[] {
+    const near = text.slice(Math.max(0, start - farthestCall), start) + text.slice(offset, start + farthestCall);
+    const typed = text.slice(start, offset).replaceAll(/\W/g, "\\$&");
+    const found = near.matchAll(new RegExp(String.raw`(?<![\w$#@])${typed}[\w$#]+`, "gi"));
+    const listed = new Set(listAround(before).items.map((at) => before[at]?.content));
+    return [...new Set(Array.from(found, ([name]) => name.toUpperCase()))].filter((name) => !listed.has(name));
 }
 
 const isNamed = (source: Source, name: string): boolean => source.name.toUpperCase() === name.toUpperCase();

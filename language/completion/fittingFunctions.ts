@@ -117,7 +117,11 @@ function insertedColumn(before: readonly Word[], { open, items }: List): string 
 /** Returns the functions whose results suit a column or variable. */
 function functionsFor(name: string, declared: readonly Column[]): (name: string) => boolean {
     const type = declared.findLast((one) => one.name.toUpperCase() === name)?.type ?? name;
-    if (/^(?:date|timestamp|smalldate)/i.test(type) || /(?:DATE|DATETIME2?|TIMESTAMP|TIME|(?:ED|_)(?:AT|ON))$/.test(name)) {
+    if (
+        /^(?:date|timestamp|smalldate)/i.test(type)
+        || ofDates.test(name)
+        || /(?:DATE|DATETIME2?|TIMESTAMP|TIME|(?:ED|_)(?:AT|ON))$/.test(name)
+    ) {
         return (other) => ofDates.test(other);
     }
     if (/(?:USER|USER_?NAME|LOGIN|(?:ED|_)BY)$/.test(name)) {
@@ -160,10 +164,11 @@ function counterpart(before: readonly Word[]): string | undefined {
     const last = before.at(-1)?.key ?? "";
     if (/^(?:[<=>]|DEFAULT)$/.test(last)) {
         const at = before.length - (/^[<>!:]$/.test(before.at(-2)?.key ?? "") ? 3 : 2);
-        // `v_sold orders.sold_on%TYPE := `, `v_name VARCHAR2(20) := `
+        // `v_sold orders.sold_on%TYPE := `
         const isAttribute = before[at]?.key === "TYPE" && before[at - 1]?.key === "%";
-        const isLong = before[at]?.key === ")" && before[at - 2]?.key === "(";
-        return before[isAttribute ? at - 2 : isLong ? at - 3 : at]?.content ?? "";
+        // `v_name VARCHAR2(20) := `, `TRUNC(sold_on) = `
+        const named = before[at]?.key === ")" ? listAround(before, at).open - 1 : at;
+        return before[isAttribute ? at - 2 : named]?.content ?? "";
     }
     const previous = before.findLastIndex(({ key }, at) => at < before.length - 1 && /^(?:AND|BETWEEN|ON|OR|WHEN|WHERE)$/.test(key));
     const between = last === "BETWEEN" ? before.length - 1 : last === "AND" && before[previous]?.key === "BETWEEN" ? previous : -1;
@@ -219,6 +224,16 @@ export function repeatedBehind(before: readonly Word[]): Set<string> {
     return new Set(
         recent.flatMap(({ key }, at) => (at >= sameWords && recent[at - 1]!.key === last && recent[at - 2]!.key === second ? key : [])),
     );
+}
+
+/** Returns the places that the likeliest functions deserve in a list of columns and variables that begin with the same letters. */
+export function placesOfFunctions(before: readonly Word[]): readonly number[] {
+    const { open, items } = listAround(before);
+    const last = before.at(-1)?.key;
+    const isArgument = before[open]?.key === "(" && before[open - 1]?.kind === "word" && !noCaller.test(before[open - 1]!.key);
+    // A list that begins with plain columns mostly goes on with them.
+    const isPlain = last === "," && items.every((at) => before[at + 1]?.key !== "(");
+    return isArgument || isPlain ? [4] : last === "SELECT" ? [1, 3] : [2, 4];
 }
 
 /** `IF OBJECT_ID('t') IS NOT NULL` */

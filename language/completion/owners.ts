@@ -14,3 +14,18 @@ export function withOwners(offers: readonly Offer[]): Offer[] {
         return isClear ? offer : { ...offer, text: `${of.name}.${text}`, written: `${of.name}.${written}` };
     });
 }
+
+/** Moves likely functions up that would otherwise come after a long list of columns or variables. */
+export function withFunctions(offers: readonly Offer[]): Offer[] {
+    const moved = [...offers];
+    const functions = offers.filter(({ latest }) => latest !== undefined).toSorted((one, other) => one.latest! - other.latest!);
+    for (const offer of functions) {
+        const from = moved.indexOf(offer);
+        let to = from;
+        while (to > offer.latest! && /^(?:column|variable)$/.test(moved[to - 1]!.kind)) {
+            to--;
+        }
+        moved.splice(to, 0, ...moved.splice(from, 1));
+    }
+    return moved;
+}

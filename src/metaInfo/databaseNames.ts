@@ -236,13 +236,16 @@ async function valueOffers(before: string, tables: readonly FoundTable[]): Promi
 const qualifiers = /(?:(?:[\w$#\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*)+$/;
 const qualifier = /"[^"]+"|\[[^\]]+\]|`[^`]+`|[^\s.]+/g;
 
+/** How much the score of a column rises if the script already uses it. This counts more than the order of the columns in their table. */
+const gainOfUse = 0.05;
+
 /** Adds names from the database to the completions of a script. `before` is the text before the word that is being typed. */
 export async function withDatabaseNames(tabId: string, completion: Completion, before: string, typed: string): Promise<Completion> {
     const place = placeOf(tabId);
     if (!place) {
         return completion;
     }
-    const { names, columnsOf, precedesTables } = completion;
+    const { names, columnsOf, precedesTables, used = [] } = completion;
     const tables = await Promise.all(columnsOf.map(({ table }) => tableNamed(place, table)));
     const offers = [
         ...completion.offers,
@@ -263,7 +266,7 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
                     written: nameInSql(place.connection.engine, name),
                     kind: "column",
                     detail: type,
-                    score: score - at / 1000,
+                    score: score - at / 1000 + (used.includes(name.toUpperCase()) ? gainOfUse : 0),
                     of,
                 })),
         );

@@ -1,5 +1,5 @@
 import type { Completion, Offer } from "../../../language/parseClient.ts";
-import { withOwners } from "../../../language/completion/owners.ts";
+import { withFunctions, withOwners } from "../../../language/completion/owners.ts";
 import { monaco, type Model } from "../monaco.ts";
 
 const { CompletionItemKind } = monaco.languages;
@@ -65,13 +65,16 @@ function quotedSuggestions(offers: readonly Offer[], range: monaco.Range, line: 
 /** Places where columns have no qualifier: `JOIN t USING (`, and in PostgreSQL `SET`. */
 const takesBareColumns = /\b(?:using\s*\([^)]*|set\s+)$/i;
 
+/** Returns the part of a name that begins with what was typed: the whole name, or what is behind its dot. */
+const begunName = (text: string, typed: string): string | undefined =>
+    [text, text.slice(text.lastIndexOf(".") + 1)].find((name) => name.toUpperCase().startsWith(typed.toUpperCase()));
+
 /**
  * Returns the text that the editor compares with what was typed. By itself, it puts names in the other case, and those behind a dot, below
  * all others.
  */
 function comparedText(text: string, typed: string): string {
-    const names = [text, text.slice(text.lastIndexOf(".") + 1)];
-    const begun = names.find((name) => name.toUpperCase().startsWith(typed.toUpperCase()));
+    const begun = begunName(text, typed);
     return begun === undefined ? text : typed + begun.slice(typed.length);
 }
 
@@ -147,9 +150,11 @@ export function offerWords(
             const start = position.delta(0, -typed.length);
             askAgain(start, own !== null);
             const range = monaco.Range.fromPositions(start, position);
-            const fitting = (takesBareColumns.test(before) ? offers : withOwners(offers)).filter(({ text }) =>
-                text.toUpperCase().includes(typed.toUpperCase()),
-            );
+            const named = takesBareColumns.test(before) ? offers : withOwners(offers);
+            const fitting = [
+                ...withFunctions(named.filter(({ text }) => begunName(text, typed) !== undefined)),
+                ...named.filter(({ text }) => begunName(text, typed) === undefined && text.toUpperCase().includes(typed.toUpperCase())),
+            ];
             return {
                 suggestions: fitting.map(({ text, written = text, kind, detail = "" }, index) => {
                     const isWord = (kind === "keyword" || kind === "function" || kind === "type") && text === text.toUpperCase();
