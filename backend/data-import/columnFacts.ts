@@ -493,10 +493,6 @@ export class ColumnFacts {
         return this.zonedMoments > 0 && this.farMoments === 0;
     }
 
-    get isQuoted(): boolean {
-        return this.quoted === this.values;
-    }
-
     get hasTexts(): boolean {
         return this.texts > 0;
     }

@@ -117,7 +117,7 @@ export class FileLook implements RowTaker {
                 this.first = { line, values, how: [...how.subarray(0, count)] };
                 return;
             }
-            shown.push({ line, values: values.map((value) => value?.slice(0, longestShown) ?? null) });
+            shown.push(this.shownRow({ line, values: values.map((value) => value?.slice(0, longestShown) ?? null), how: [...how.subarray(0, count)] }));
         }
         if (this.first?.values.every((value, column) => value === row.value(column)) && this.first.values.length === count) {
             this.repeated++;
@@ -135,6 +135,11 @@ export class FileLook implements RowTaker {
                 (this.shortFacts[column] ??= new ColumnFacts(this.quotesMeanText)).add(text, from[column]!, to[column]!, how[column]!);
             }
         }
+    }
+
+    private shownRow({ line, values, how }: FirstRow): ShownRow {
+        const numbers = this.kind === "xlsx" ? values.flatMap((_, column) => (how[column] === written.plain ? column : [])) : [];
+        return { line, values, ...(numbers.length > 0 && { numbers }) };
     }
 
     private add(column: number, text: string, from: number, to: number, how: number): void {
@@ -200,23 +205,19 @@ export class FileLook implements RowTaker {
         const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
         const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
         const signs = decimalSigns(all, delimiter, known);
-        const texts = all.map(({ isQuoted }, column) => (isQuoted ? this.texts[column] : undefined));
-        const textSigns = decimalSigns(
-            texts.flatMap((facts) => facts ?? []),
-            "",
-            { thousands: known.thousands },
-        );
+        const textSigns = decimalSigns(Object.values(this.texts), "", { thousands: known.thousands });
         const areQuotesNeeded = !all.some(({ hasNeedlessQuotes }) => hasNeedlessQuotes);
         return {
             hasNames,
             decimalComma: signs.decimalComma,
             rows: this.rows - (hasNames ? 1 : 0),
             ...(this.emptyLines > 0 && { emptyLines: this.emptyLines }),
-            shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown.slice(0, rowsShown - 1)] : shown,
+            shown: first && !hasNames ? [this.shownRow(first), ...shown.slice(0, rowsShown - 1)] : shown,
             columns: all.map((facts, column): GuessedColumn => {
-                const text = texts[column];
-                const { decimalComma, isOpen } = text ? textSigns.of(text) : signs.of(facts);
-                const type = facts.type(decimalComma);
+                const text = this.texts[column];
+                const own = signs.of(facts);
+                const { decimalComma, isOpen } = text ? textSigns.of(text) : own;
+                const type = facts.type(own.decimalComma);
                 const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";
                 const { currency } = facts;
                 return {

@@ -8,7 +8,7 @@ export function previewOf(columns: readonly FileColumn[], decimalComma: boolean,
     return columns.map((column) => {
         const read = createColumnReader(column, decimalComma);
         const written = rows.map(({ values }) => values[column.from] ?? null);
-        const values = written.map(read);
+        const values = written.map((value, at) => read(value, rows[at]!.numbers?.includes(column.from)));
         // The page asks for the order of day and month. Until then, these dates are neither right nor wrong.
         return values.includes(openOrder)
             ? written

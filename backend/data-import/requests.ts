@@ -22,6 +22,8 @@ export interface ShownRow {
     line: number;
     /** Long values are cut. */
     values: (string | null)[];
+    /** The columns whose values are numbers in the sheet, not texts. */
+    numbers?: number[];
 }
 
 /** The settings for a file's rows that the user has chosen. They aren't guessed. */

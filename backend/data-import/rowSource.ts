@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { readRows } from "./fileReader.ts";
 import { isNoRow } from "./fileLook.ts";
-import type { BrokenRow, FileRow } from "./fileRow.ts";
+import { written, type BrokenRow, type FileRow } from "./fileRow.ts";
 import type { FileColumn, FilePlan, ImportRows, LeftOutRow, RowSource } from "./importTypes.ts";
 import { misfit, type Misfit } from "./valueReader.ts";
 import { createValueReader, hasEmptyText } from "./valueReaders.ts";
@@ -14,33 +14,41 @@ const longestTold = 200;
 const missing = misfit("Empty, but the column needs a value");
 const told = (value: string): string => (value.length > longestTold ? `${value.slice(0, longestTold)}…` : value);
 
-/** Returns a function that converts a text from the file into the column's value, or explains why it can't. */
-export function createColumnReader(column: FileColumn, decimalComma: boolean): (written: string | null) => string | null | Misfit {
+/**
+ * Converts a text from the file into the column's value, or explains why it can't. A sheet's own numbers always have a decimal point, even if
+ * other numbers in the column are texts with a comma.
+ */
+type ColumnReader = (written: string | null, isNumber?: boolean) => string | null | Misfit;
+
+export function createColumnReader(column: FileColumn, decimalComma: boolean): ColumnReader {
     const { type, empty, nullWord, isRequired } = column;
     const read = createValueReader(column, column.decimalComma ?? decimalComma);
+    const readNumber = createValueReader(column, false);
     const isText = hasEmptyText(type);
     const none = isRequired ? missing : null;
     const emptyValue = (isText || type.kind === "binary") && empty !== "null" ? "" : none;
     const nothing = isText && empty === "text" ? "" : none;
-    return (written) => {
+    return (written, isNumber) => {
         if (written === null) {
             return nothing;
         }
         const text = isText ? written : written.trim();
-        return text === "" ? emptyValue : text === nullWord ? none : read(text);
+        return text === "" ? emptyValue : text === nullWord ? none : (isNumber ? readNumber : read)(text);
     };
 }
 
 /** Converts the file's rows into rows of the table. */
 class RowMaker {
     block: Block = { lines: [], rows: [], leftOut: [] };
-    private readonly columns: { name: string; from: number; read: ReturnType<typeof createColumnReader> }[];
+    private readonly columns: { name: string; from: number; read: ColumnReader }[];
+    private readonly isSheet: boolean;
     private readonly width: number | undefined;
     private readonly keepsEmpty: boolean;
     private skipsNames: boolean;
 
     constructor({ form, columns, decimalComma }: FilePlan) {
         this.columns = columns.map((column) => ({ name: column.name, from: column.from, read: createColumnReader(column, decimalComma) }));
+        this.isSheet = form.kind === "xlsx";
         this.width = form.kind === "delimited" ? form.width : undefined;
         this.keepsEmpty = form.kind === "delimited" && form.keepsEmpty === true;
         this.skipsNames = form.kind !== "json" && form.hasNames;
@@ -64,10 +72,10 @@ class RowMaker {
         }
         const values: (string | null)[] = [];
         for (const { name, from, read } of columns) {
-            const written = row.value(from);
-            const value = read(written);
+            const text = row.value(from);
+            const value = read(text, this.isSheet && row.how[from] === written.plain);
             if (typeof value === "object" && value !== null) {
-                block.leftOut.push({ line, column: name, ...(written !== null && { value: told(written) }), why: value.why });
+                block.leftOut.push({ line, column: name, ...(text !== null && { value: told(text) }), why: value.why });
                 return;
             }
             values.push(value);

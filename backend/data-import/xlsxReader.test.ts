@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { createZipFile } from "../results-export/zipFile.ts";
 import { lookThrough } from "./lookThrough.ts";
+import { previewOf } from "./preview.ts";
 import type { GuessedColumn } from "./requests.ts";
+import { openRowSource } from "./rowSource.ts";
 import { openWorkbook } from "./xlsxReader.ts";
 
 const folder = await mkdtemp(join(tmpdir(), "import-"));
@@ -120,4 +122,19 @@ test("numbers that a sheet has as texts are written as in the user's country", a
     const comma = { type: { kind: "text" }, decimalComma: true };
     expect(await columnsWith(["1.250,50", "7,50"])).toMatchObject([comma, comma]);
     expect(await columnsWith(["cheap", "dear"])).toMatchObject([{ openNumber: "1.250" }, { type: { kind: "text" } }]);
+});
+
+test("a sheet's own numbers keep their value next to texts with a decimal comma", async () => {
+    const cells = ["<v>1.234</v>", "<v>950.5</v>"].map((cell, at) => `<row r="${at + 4}"><c>${cell}</c></row>`);
+    const sheet = `<worksheet><sheetData>${textRow(1, "price")}${textRow(2, "1.250")}${textRow(3, "7,50")}${cells.join("")}</sheetData></worksheet>`;
+    const path = await writeWorkbook({ ...parts, "xl/worksheets/two.xml": sheet });
+    const { columns, form, size, decimalComma, shown } = await lookThrough(path, { sheet: "Two" }, async () => {});
+    const column = { ...columns[0]!, from: 0, type: { kind: "decimal" } } as const;
+    const values = ["1250", "7.50", "1.234", "950.5"];
+    expect(previewOf([column], decimalComma, shown)).toEqual([values]);
+    const rows: unknown[] = [];
+    for await (const block of openRowSource({ file: path, size, form, decimalComma, columns: [column] })) {
+        rows.push(...block.rows.flat());
+    }
+    expect(rows).toEqual(values);
 });
