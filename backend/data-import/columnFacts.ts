@@ -4,7 +4,7 @@ import { written } from "./fileRow.ts";
 import type { FileColumn } from "./importTypes.ts";
 import { uuid } from "./valueReaders.ts";
 import { readAmount, readNumber, withoutNoise } from "./writtenNumbers.ts";
-import { plainTime, readTime } from "./writtenTimes.ts";
+import { beginWithYear, plainTime, readTime, shortDotted } from "./writtenTimes.ts";
 
 /** One value in this many may have another type. Its row is then listed as one that doesn't fit. */
 const valuesForMisfit = 1000;
@@ -114,6 +114,9 @@ export class ColumnFacts {
     /** Such a date with dots. No country writes the month first with dots, but others in the column may have their own order. */
     private openDotted: string | undefined;
     private hasSlashes = false;
+    /** The first and the last numbers of dates such as "25.12.26". */
+    private readonly firstNumbers = new Set<number>();
+    private readonly lastNumbers = new Set<number>();
     private readonly words = new Map<string, number>();
 
     /** With `quotesMeanText`, "12" in quotes isn't a number, as in JSON. */
@@ -345,6 +348,11 @@ export class ColumnFacts {
     }
 
     private addTime(value: string): boolean {
+        const [, first, last] = shortDotted.exec(value) ?? [];
+        if (first !== undefined) {
+            this.firstNumbers.add(Number(first));
+            this.lastNumbers.add(Number(last));
+        }
         const sure = readTime(value);
         const time = sure ?? readTime(value, true);
         // Only a few servers have a type for a time of day with its zone.
@@ -499,6 +507,11 @@ export class ColumnFacts {
 
     get hasEmpty(): boolean {
         return this.nothing + this.emptyTexts > 0;
+    }
+
+    /** Whether dates such as "25.12.26" seem to begin with the year. */
+    get isYearFirst(): boolean {
+        return beginWithYear(this.firstNumbers, this.lastNumbers);
     }
 
     /** The order of day and month in dates such as "03/04/2026", or one such date if no value settles it. */

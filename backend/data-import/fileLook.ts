@@ -117,7 +117,8 @@ export class FileLook implements RowTaker {
                 this.first = { line, values, how: [...how.subarray(0, count)] };
                 return;
             }
-            shown.push(this.shownRow({ line, values: values.map((value) => value?.slice(0, longestShown) ?? null), how: [...how.subarray(0, count)] }));
+            const cut = values.map((value) => value?.slice(0, longestShown) ?? null);
+            shown.push(this.shownRow({ line, values: cut, how: [...how.subarray(0, count)] }));
         }
         if (this.first?.values.every((value, column) => value === row.value(column)) && this.first.values.length === count) {
             this.repeated++;
@@ -227,6 +228,7 @@ export class FileLook implements RowTaker {
                     hasEmpty: facts.hasEmpty,
                     ...facts.empties(type, areQuotesNeeded),
                     ...facts.dateOrder,
+                    ...(facts.isYearFirst && { isYearFirst: true }),
                     ...(currency !== undefined && { currency }),
                     ...(decimalComma !== signs.decimalComma && { decimalComma }),
                     ...(isOpen && { openNumber: (text ?? facts).openNumber }),

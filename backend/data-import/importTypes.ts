@@ -75,6 +75,8 @@ export interface FileColumn extends ImportColumn {
     isRequired?: boolean;
     /** The order of day and month in dates such as "03/04/2026"; missing if no value is ambiguous. */
     dayFirst?: boolean;
+    /** Whether dates such as "25.12.26" seem to begin with the year. Then they are left out. */
+    isYearFirst?: boolean;
     /** The only currency that its amounts may have. */
     currency?: string;
     /** Whether its numbers have a decimal comma, if that differs from the rest of the file. */

@@ -4,7 +4,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import type { Encoding } from "./encodingNames.ts";
 import type { FileColumn, FileForm, FilePlan, ImportOptions, LeftOutRow } from "./importTypes.ts";
 
-export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst" | "currency" | "decimalComma"> {
+export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst" | "isYearFirst" | "currency" | "decimalComma"> {
     /** The column's name in the file, or "" if it has none. */
     name: string;
     type: CanonicalType;

@@ -210,6 +210,21 @@ test("a binary value may be empty, too", async () => {
     expect((await rowsOf('id,hash\n1,""\n2,\n3,00ff\n', columns, 2)).rows).toEqual([[""], [null], ["00ff"]]);
 });
 
+async function datesOf(texts: string[]): Promise<unknown> {
+    const file = join(folder, "dates.csv");
+    await writeFile(file, `at\n${texts.join("\n")}\n`);
+    const { form, decimalComma, columns } = await lookThrough(file, {}, async () => {});
+    const plan = { file, form, decimalComma, columns: [{ ...columns[0]!, from: 0, type: { kind: "date" } as const }] };
+    const { value } = await openRowSource(plan)[Symbol.asyncIterator]().next();
+    return (value as ImportRows).rows.flat();
+}
+
+test("dates that seem to begin with a year of two digits are left out instead of being read from the wrong end", async () => {
+    expect(await datesOf(["25.12.26", "26.01.07", "26.01.19"])).toEqual([]);
+    expect(await datesOf(["98.03.04", "05.03.26"])).toEqual([]);
+    expect(await datesOf(["26.12.25", "07.01.26", "19.01.26"])).toEqual(["2025-12-26", "2026-01-07", "2026-01-19"]);
+});
+
 test("a file that has changed since it was examined isn't read with its old columns", async () => {
     const file = join(folder, "changed.csv");
     await writeFile(file, "first,last\nAnna,Berg\n");

@@ -6,11 +6,13 @@ import { written, type BrokenRow, type FileRow } from "./fileRow.ts";
 import type { FileColumn, FilePlan, ImportRows, LeftOutRow, RowSource } from "./importTypes.ts";
 import { misfit, type Misfit } from "./valueReader.ts";
 import { createValueReader, hasEmptyText } from "./valueReaders.ts";
+import { shortDotted } from "./writtenTimes.ts";
 
 type Block = ImportRows & { leftOut: LeftOutRow[] };
 
 /** How much of a value that doesn't fit is reported, in UTF-16 units. */
 const longestTold = 200;
+const yearFirst = misfit("Seems to begin with the year, which needs four digits");
 const missing = misfit("Empty, but the column needs a value");
 const told = (value: string): string => (value.length > longestTold ? `${value.slice(0, longestTold)}…` : value);
 
@@ -21,7 +23,7 @@ const told = (value: string): string => (value.length > longestTold ? `${value.s
 type ColumnReader = (written: string | null, isNumber?: boolean) => string | null | Misfit;
 
 export function createColumnReader(column: FileColumn, decimalComma: boolean): ColumnReader {
-    const { type, empty, nullWord, isRequired } = column;
+    const { type, empty, nullWord, isRequired, isYearFirst } = column;
     const read = createValueReader(column, column.decimalComma ?? decimalComma);
     const readNumber = createValueReader(column, false);
     const isText = hasEmptyText(type);
@@ -33,7 +35,13 @@ export function createColumnReader(column: FileColumn, decimalComma: boolean): C
             return nothing;
         }
         const text = isText ? written : written.trim();
-        return text === "" ? emptyValue : text === nullWord ? none : (isNumber ? readNumber : read)(text);
+        return text === ""
+            ? emptyValue
+            : text === nullWord
+              ? none
+              : isYearFirst && shortDotted.test(text)
+                ? yearFirst
+                : (isNumber ? readNumber : read)(text);
     };
 }
 

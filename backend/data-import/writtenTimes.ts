@@ -73,6 +73,9 @@ const clock = /^(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,9}))?)?(?: ?([ap])\.?m\.?)?
 /** "26.01.02" may also begin with the year, and "01.02.10" may be a version. */
 const leastDottedYear = 15;
 
+/** A date such as "25.12.26", with its first and its last number. */
+export const shortDotted = /^(\d\d)\.\d\d\.(\d\d)(?=$|[ ,])/;
+
 /** "25/12/26" may also begin with the year, but "31/12/26" doesn't. */
 const latestYear = (new Date().getFullYear() + 1) % 100;
 
@@ -82,6 +85,15 @@ const fullYear = (year: string): string => {
     const number = Number(year);
     return year.length === 4 ? year : number <= surelyNext ? `20${year}` : number < 70 ? "0" : `19${year}`;
 };
+
+/**
+ * Whether dates such as "25.12.26" seem to begin with the year, given all their first and last numbers. The first ones then include some that
+ * can't be days, or there are fewer of them than of the last ones, some of which can't be years.
+ */
+export function beginWithYear(first: ReadonlySet<number>, last: ReadonlySet<number>): boolean {
+    const mayBeYears = ![...first].some((number) => number > latestYear && number <= 31) && Math.max(...last) <= 31;
+    return mayBeYears && (Math.max(...first) > 31 || (first.size < last.size && Math.min(...last) < leastDottedYear));
+}
 
 const padded = (number: number | string, digits = 2): string => String(number).padStart(digits, "0");
 

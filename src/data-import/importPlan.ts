@@ -152,6 +152,7 @@ function plannedColumn(
         ...(nullWord !== undefined && { nullWord }),
         ...(!takesNull && { isRequired: true }),
         ...(order !== undefined && isTime(type) && { dayFirst: order }),
+        ...(guess.isYearFirst && isTime(type) && { isYearFirst: true }),
         ...(guess.currency !== undefined && { currency: guess.currency }),
         ...(guess.decimalComma !== undefined && { decimalComma: guess.decimalComma }),
     };
