@@ -60,6 +60,7 @@ const files: [what: string, text: string, rows: Found[], delimiter?: string][] =
     ["only quotes", '"""",""""""\n', [[1, '"', '""']]],
     ["quotes inside of a plain value", 'a "b" c,5"\n', [[1, 'a "b" c', '5"']]],
     ["something behind the closing quote", '"a" ,"5" pipe,"x" and "y"\n', [[1, "a", '"5" pipe', '"x" and "y"']]],
+    ["several quoted words", '"x"; "y"\n', [[1, '"x"; "y"']]],
     ["quotes that aren't doubled", '"a 5" pipe","x" y"\n', [[1, 'a 5" pipe', 'x" y']]],
     [
         "quotes that are never closed before others",

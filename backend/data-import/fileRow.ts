@@ -84,7 +84,7 @@ export function withoutEscapes(text: string): string {
 }
 
 /** In "Romeo" and "Juliet", the first quote and the last one don't belong together. */
-const severalQuoted = /^[^"]*[^"\s]"\s(?:[^]*\s)?"[^"]*"$/;
+const severalQuoted = /^[^"]*[^"\s]"[\s,;:/](?:[^]*[\s,;:/])?"[^"]*"$/;
 
 /**
  * Returns a value without its quotes, given the text after the first one. Two quotes become one. Some programs put quotes around a value
