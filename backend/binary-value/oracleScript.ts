@@ -2,23 +2,39 @@ import { maxOracleBytes } from "./binaryValueSql.ts";
 
 const bytes = /HEXTORAW\('([\da-f]*)'\)/g;
 /** In characters. SQL*Plus ignores lines with more than 2499. */
-const digitsInLine = 2000;
+const longestLine = 2000;
+
+const inLines = (digits: string): string[] => digits.match(new RegExp(`.{1,${longestLine}}`, "g")) ?? [""];
+
+/** Breaks long lines between words, but not inside literals and names. */
+function withShortLines(sql: string): string {
+    let length = 0;
+    return sql.replaceAll(/(\s*)((?:'[^']*'|"[^"]*"|[^\s'"]+)+)/g, (written, space: string, word: string) => {
+        const isBroken = space === " " && length + written.length > longestLine;
+        length = isBroken || space.includes("\n") ? word.length : length + written.length;
+        return isBroken ? `\n${word}` : written;
+    });
+}
 
 /** Writes a statement for a script, with its end. Oracle's SQL has no long binary literals, so these need a PL/SQL block. */
 export function oracleScriptStatement(sql: string): string {
     const values: string[] = [];
-    const text = sql.replaceAll(bytes, (written, digits: string) =>
-        digits.length > 2 * maxOracleBytes ? `long_bytes_${values.push(digits)}` : written,
-    );
+    const short = sql.replaceAll(bytes, (written, digits: string) => {
+        if (digits.length > 2 * maxOracleBytes) {
+            return `long_bytes_${values.push(digits)}`;
+        }
+        // Two literals together can only have 2000 characters, unless one of them is a VARCHAR2.
+        return digits.length > longestLine ? `HEXTORAW(TO_CHAR('${inLines(digits).join("')\n|| TO_CHAR('")}'))` : written;
+    });
+    const text = withShortLines(short);
     if (values.length === 0) {
-        return `${sql};\n`;
+        return `${text};\n`;
     }
     const filled = values.flatMap((digits, at) => {
         const name = `long_bytes_${at + 1}`;
-        const lines = digits.match(new RegExp(`.{1,${digitsInLine}}`, "g"))!;
         return [
             `DBMS_LOB.CREATETEMPORARY(${name}, TRUE);`,
-            ...lines.map((line) => `DBMS_LOB.WRITEAPPEND(${name}, ${line.length / 2}, HEXTORAW('${line}'));`),
+            ...inLines(digits).map((line) => `DBMS_LOB.WRITEAPPEND(${name}, ${line.length / 2}, HEXTORAW('${line}'));`),
         ];
     });
     const names = values.map((_, at) => `long_bytes_${at + 1} BLOB;`);

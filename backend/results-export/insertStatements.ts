@@ -11,9 +11,6 @@ const mostRows: Record<EngineId, number> = { mssql: 500, mysql: 500, oracle: 1, 
 /** In UTF-16 units. A new statement begins after this much text, which is well below the servers' limits. */
 const enoughText = 500_000;
 
-/** SQL*Plus ignores lines with more than 2499 characters. */
-const longOracleLine = 2000;
-
 /** The table may be another one than that of the rows, and the server refuses the setting for a table without numbers of its own. */
 const acceptNumbers = (table: string, setting: "ON" | "OFF"): string =>
     `IF OBJECTPROPERTY(OBJECT_ID(${textInSql("mssql", table)}), 'TableHasIdentity') = 1 SET IDENTITY_INSERT ${table} ${setting};\n`;
@@ -40,8 +37,7 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
                 const value = cells[at]!;
                 return engine === "oracle" && value instanceof Uint8Array ? bytesInSql(engine, value) : valueSql(engine, column, value);
             });
-            const isLong = engine === "oracle" && written.reduce((sum, value) => sum + value.length, 0) > longOracleLine;
-            const values = `(${written.join(isLong ? ",\n" : ", ")})`;
+            const values = `(${written.join(", ")})`;
             if (engine === "oracle") {
                 return oracleScriptStatement(into + values);
             }

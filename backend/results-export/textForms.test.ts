@@ -140,11 +140,14 @@ BEGIN
 DBMS_LOB.CREATETEMPORARY(long_bytes_1, TRUE);
 ${[1000, 1000, 100].map((count) => `DBMS_LOB.WRITEAPPEND(long_bytes_1, ${count}, HEXTORAW('${"01".repeat(count)}'));`).join("\n")}
 INSERT INTO t ("a]b\`c", "d") VALUES
-(long_bytes_1,
-7);
+(long_bytes_1, 7);
 END;
 /
 `);
+    // SQL*Plus ignores longer lines, and the script would go on without the row.
+    const long = insert("oracle", ["text", "text", "binary"], ["it's ".repeat(250), "a b ".repeat(320), Buffer.alloc(1500, 1)]);
+    expect(Math.max(...long.split("\n").map(({ length }) => length))).toBeLessThan(2499);
+    expect(long).toContain(`,\n'${"a b ".repeat(320)}',\nHEXTORAW(TO_CHAR('${"01".repeat(1000)}')\n|| TO_CHAR('${"01".repeat(500)}')));\n`);
     const shape = "MDSYS.SDO_GEOMETRY(2001, 8307, MDSYS.SDO_POINT_TYPE(-1.5, 2E-7, NULL), NULL, NULL)";
     expect(insert("oracle", ["spatial", "spatial"], [shape, `${shape} || x`])).toContain(`(${shape}, '${shape} || x')`);
     expect(insert("sqlite", ["number", "text"], ["007", "a\0b"])).toBe(
