@@ -90,8 +90,8 @@ const tables: Record<"mssql" | "oracle", Table> = {
 
 const counted: string[] = [];
 /**
- * For these plans, the server is only asked for the name of a default's constraint, for foreign keys that refer to a unique key, and for
- * statistics.
+ * For these plans, the server is only asked for the name of a default's constraint, for foreign keys that refer to a unique key, for
+ * statistics, and for the columns that divide a table into partitions.
  */
 const server: PlanServer = {
     ask: async ({ text, parameters }) =>
@@ -101,7 +101,9 @@ const server: PlanServer = {
               ? [["DF__Fax__1"]]
               : /^uq_phone$/i.test(String(parameters?.[1]))
                 ? [["Calls", "FK_Calls"]]
-                : [],
+                : text.includes("all_part_key_columns")
+                  ? [["Fax"]]
+                  : [],
     async count(query) {
         counted.push(query);
         return 318;
@@ -257,7 +259,7 @@ const cases: Case[] = [
             design.name = "CLIENT";
             design.comment = "";
             design.indexes[1]!.name = "UQ_TELEPHONE";
-            design.indexes[2] = index("IX_BOTH", "unique index", ["PRICE_GROUP", "PHONE"]);
+            design.indexes[2] = index("IX_BOTH", "unique index", ["PRICE_GROUP", "PHONE"], { options: { partitioned: "" } });
             design.foreignKeys[0]!.onDelete = "set null";
             design.checks = [];
         },

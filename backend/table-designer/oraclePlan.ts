@@ -40,6 +40,11 @@ const referringKeys = `select c.table_name, c.constraint_name from all_constrain
 const ownChecks = `select c.search_condition from all_constraints c where c.constraint_type = 'C' and c.status = 'ENABLED'
     and c.owner = :1 and c.table_name = :2`;
 
+/** Unique values can only be checked within a partition if the key has all of these. */
+const partitionColumns = ["all_part_key_columns", "all_subpart_key_columns"]
+    .map((view) => `select k.column_name from ${view} k where k.owner = :1 and k.name = :2 and k.object_type = 'TABLE'`)
+    .join(" union all ");
+
 const isPrimary = ({ role }: Index): boolean => role === "primary key";
 
 /** The columns, by their old names, that will allow NULL because only a dropped primary key forbids it. */
@@ -97,9 +102,16 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
     const path = pathInSql("oracle", table.schema, table.name);
     const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
 
+    const dividing =
+        "partitioned" in before.options ? await server.ask({ text: partitionColumns, parameters: [before.schema, before.name] }) : [];
+    const dividingNow = dividing.map(([column]) => after.columns.find(({ was }) => was === column)?.name);
     /** Dropping a partition would make an index on the whole table unusable, and then its rows couldn't be changed. */
     const isLocal = (part: Index | ForeignKey | Check): boolean =>
-        "role" in part && "partitioned" in part.options && "partitioned" in before.options && !("indextype is" in part.options);
+        "role" in part
+        && "partitioned" in part.options
+        && "partitioned" in before.options
+        && !("indextype is" in part.options)
+        && (part.role === "index" || dividingNow.every((name) => part.parts.some(({ column }) => column === name)));
 
     /**
      * After an import with Data Pump, and wherever the index is older than its key, the index would stay: it would take the name of the next
