@@ -227,6 +227,8 @@ test.each<[EngineId, string, string]>([
         "CREATE TABLE jobs (a int); CREATE TABLE j1 (a int); CREATE TABLE j2 (a int); CREATE TABLE j3 (a int); CREATE TABLE j4 (a int); CREATE TABLE j5 (job_id int REFERENCES j‸",
         "jobs",
     ],
+    ["mssql", "SELECT DB_NAME(a), COUNT(*) FROM t GROUP BY d‸", "DB_NAME"],
+    ["mssql", "SELECT a, AVG(b), s‸", "SUM STDEV"],
     // Functions have their place among many columns or variables.
     ["mssql", "CREATE TABLE t (c1 int, c2 int, c3 int, c4 int, c5 int)\nGO\nSELECT c‸ FROM t", "COUNT c1"],
     ["oracle", "declare l_1 int; l_2 int; l_3 int; l_4 int; l_5 int; begin if l‸", "LENGTH l_5"],

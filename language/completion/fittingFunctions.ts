@@ -8,6 +8,9 @@ const ofWindows = /^(?:CUME_DIST|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|NTIL
 /** Functions that return one value for each group of rows. */
 export const ofGroups = /^(?:AVG|COUNT|MAX|MIN|SUM|\w+_?AGG|GROUP_CONCAT)$/;
 
+/** Statistical functions. They are rare, except beside other functions of groups. */
+const ofStatistics = /^(?:MEDIAN|PERCENTILE_CONT|RATIO_TO_REPORT|STDDEV|STDEV|VAR|VARIANCE)$/;
+
 /** Functions over several rows. */
 export const ofRows = new RegExp(`${ofWindows.source}|${ofGroups.source}`);
 
@@ -130,7 +133,10 @@ function functionsFor(name: string, declared: readonly Column[]): (name: string)
     if (/SCHEMA(?:_?NAME)?$/.test(name)) {
         return (other) => ofSchemas.test(other);
     }
-    if (/char|text|clob|^sysname/i.test(type)) {
+    if (
+        /char|text|clob|^sysname/i.test(type)
+        || /(?:NAME|MAIL|PHONE|CITY|STREET|ADDRESS|TITLE|SUBJECT|DESCRIPTION|COMMENTS?|NOTES?)$/.test(name)
+    ) {
         return (other) => ofTexts.test(other);
     }
     if (/^bool/i.test(type)) {
@@ -152,8 +158,13 @@ function functionsWithin(before: readonly Word[], { open, items }: List, declare
     if (takesSigns.test(caller) && items.length > 1) {
         return (name) => ofSigns.test(name);
     }
-    if (takesAlternatives.test(caller) && items.length > 1) {
-        return functionsFor(before[items[1]! - 2]?.content ?? "", declared);
+    if (takesAlternatives.test(caller)) {
+        // `a = COALESCE(`, `COALESCE(a, `
+        const named = items.length > 1 ? before[items[1]! - 2]?.content : counterpart(before.slice(0, open - 1));
+        return functionsFor(named ?? "", declared);
+    }
+    if (caller === "QUOTENAME") {
+        return (name) => ofCatalogs.test(name);
     }
     const wanted = takesDates.test(caller) ? ofDates : takesTexts.test(caller) ? ofTexts : undefined;
     return (name) => wanted?.test(name) ?? false;
@@ -312,7 +323,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
         return { isOdd, isWanted: functionsFor(compared, declared) };
     }
     if (grouped) {
-        return { isOdd, isWanted: (name) => grouped.has(name) };
+        return { isOdd: (name) => !grouped.has(name) && isOdd(name), isWanted: (name) => grouped.has(name) };
     }
     if (last?.key !== "," && last?.key !== "(") {
         const isKeyWanted = isBehindInsert(before);
@@ -336,10 +347,12 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     const previous = items.at(-1)?.key ?? "";
     const [family] = /^(?:ERROR|JSONB?|REGEXP|XML)_?/.exec(previous) ?? [];
     const hasWindow = isSelected && before.some(({ key }, at) => at > list.open && key === "OVER");
+    const hasGroups = isSelected && items.some(({ key }) => ofGroups.test(key));
     return {
         isOdd,
         isWanted: (name) =>
             (hasWindow && ofWindows.test(name))
+            || (hasGroups && ofStatistics.test(name))
             || (readsCatalog && ofCatalogs.test(name))
             || (takesDates.test(previous) && takesDates.test(name))
             || (family === undefined
