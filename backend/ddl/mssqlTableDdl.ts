@@ -1,6 +1,7 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
+import { beforeMore } from "./scriptText.ts";
 import {
     constraintName,
     enclosed,
@@ -32,7 +33,7 @@ export function columnText({ name: called, type, nullable, value, options }: Col
     if (value.from === "identity") {
         given = ` IDENTITY(${value.options.seed ?? 1}, ${value.options.increment ?? 1})`;
     } else if (value.from === "default") {
-        given = `${options["default constraint"] ? ` ${constraintName("mssql", options["default constraint"]).trim()}` : ""} DEFAULT ${value.expression}`;
+        given = `${options["default constraint"] ? ` ${constraintName("mssql", options["default constraint"]).trim()}` : ""} DEFAULT ${beforeMore(value.expression)}`;
     }
     const mask = options["masked with"] === undefined ? "" : ` MASKED WITH (FUNCTION = ${text(options["masked with"]).slice(1)})`;
     const period = wordsText(options, "generated always as row");

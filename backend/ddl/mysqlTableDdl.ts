@@ -1,6 +1,7 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import type { Column, Index, Table } from "../metaInfo/schemaModel.ts";
+import { beforeMore } from "./scriptText.ts";
 import { constraintName, enclosed, foreignKeyText, indented, optionText, type TableDdl, type TableName } from "./tableDdl.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
@@ -24,8 +25,8 @@ function valueText(column: Column): string {
     const { value, options } = column;
     switch (value.from) {
         case "default": {
-            const { expression } = value;
-            return ` DEFAULT ${isPlain(column, expression) ? expression : `(${expression})`}${optionText(options, "on update")}`;
+            const expression = beforeMore(value.expression);
+            return ` DEFAULT ${isPlain(column, value.expression) ? expression : `(${expression})`}${optionText(options, "on update")}`;
         }
         case "identity":
             return " AUTO_INCREMENT";

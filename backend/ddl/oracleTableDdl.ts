@@ -1,6 +1,7 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import type { Column, Index, Options } from "../metaInfo/schemaModel.ts";
+import { beforeMore } from "./scriptText.ts";
 import {
     constraintName,
     enclosed,
@@ -33,7 +34,7 @@ export function columnText({ name: called, type, nullable, value, options }: Col
     } else if (value.from === "expression") {
         given = ` GENERATED ALWAYS AS ${enclosed(value.expression)} VIRTUAL`;
     } else if (value.from === "default") {
-        given = ` DEFAULT ${value.expression}`;
+        given = ` DEFAULT ${beforeMore(value.expression)}`;
     }
     const rule = nullable || value.from === "identity" ? "" : " NOT NULL";
     return `${name(called)} ${type}${optionText(options, "collate")}${optionText(options, "invisible")}${given}${rule}`;

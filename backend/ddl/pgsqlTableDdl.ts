@@ -1,6 +1,7 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
+import { beforeMore } from "./scriptText.ts";
 import {
     constraintName,
     enclosed,
@@ -73,7 +74,7 @@ export function columnText({ name: column, type, nullable, value, options }: Col
     } else if (value.from === "expression") {
         given = ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`;
     } else if (value.from === "default" && !isBare) {
-        given = ` DEFAULT ${value.expression}`;
+        given = ` DEFAULT ${beforeMore(value.expression)}`;
     }
     const isRequired = !nullable && value.from !== "identity";
     return `${name(column)}${type && ` ${type}`}${optionText(options, "compression")}${optionText(options, "collate")}${given}${isRequired ? " NOT NULL" : ""}`;

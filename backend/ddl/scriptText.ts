@@ -12,9 +12,6 @@ export const beforeMore = (text: string): string => (/--[^\n]*$/.test(text) ? `$
 
 const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
 
-/** A line comment at the end of a statement would hide the semicolon behind it. */
-export const beforeEnd = (statement: string): string => (/--[^\n]*$/.test(statement) ? `${statement}\n` : statement);
-
 const isProgramOf = (engine: EngineId, statement: string): boolean =>
     programs[engine]?.test(statement.replace(leadingComments, "")) ?? false;
 
@@ -25,10 +22,10 @@ export function scriptText(engine: EngineId, statements: readonly string[]): str
         return statements.map((statement) => `${statement}\nGO`).join("\n\n");
     }
     return statements
-        .map(beforeEnd)
+        .map(beforeMore)
         .map((statement) => {
             if (!isProgram(statement)) {
-                return `${beforeMore(statement)};`;
+                return `${statement};`;
             }
             if (engine === "oracle") {
                 return `${statement}\n/`;

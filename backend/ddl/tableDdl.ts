@@ -1,6 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { Check, Column, ForeignKey, Index, ObjectName, Options, Table } from "../metaInfo/schemaModel.ts";
+import { beforeMore } from "./scriptText.ts";
 
 export type TableName = Pick<ObjectName, "schema" | "name">;
 
@@ -54,12 +55,12 @@ export const constraintName = (engine: EngineId, name: string): string => (name 
 export function enclosed(expression: string): string {
     let depth = 0;
     const others = /--[^\n]*|\/\*.*?\*\/|'(?:[^'\\]|\\.|'')*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/gs;
-    const code = expression.replaceAll(others, (text) => (text.startsWith("--") ? "-" : "x").repeat(text.length));
+    const code = expression.replaceAll(others, (text) => "x".repeat(text.length));
     const end = [...code].findIndex((sign) => {
         depth += Number(sign === "(") - Number(sign === ")");
         return depth === 0;
     });
-    return expression.startsWith("(") && end === [...code].length - 1 ? expression : `(${expression}${code.endsWith("--") ? "\n" : ""})`;
+    return expression.startsWith("(") && end === [...code].length - 1 ? expression : `(${beforeMore(expression)})`;
 }
 
 /** Returns the part of a foreign key that all engines write the same way. Their own keywords follow. */

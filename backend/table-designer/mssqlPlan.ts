@@ -3,6 +3,7 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { counted } from "../counted.ts";
 import { addConstraintText, descriptionText, mssqlTableDdl, switchedOff } from "../ddl/mssqlTableDdl.ts";
+import { beforeMore } from "../ddl/scriptText.ts";
 import { isKey, optionText } from "../ddl/tableDdl.ts";
 import { grouped } from "../metaInfo/foundObjects.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
@@ -128,7 +129,11 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
         }
         if (isOtherDefault && wanted.value.from === "default" && wanted.value.expression !== "") {
             const own = wanted.options["default constraint"];
-            add(alter(`ADD ${own ? `CONSTRAINT ${name(own)} ` : ""}DEFAULT ${wanted.value.expression} FOR ${name(wanted.name)}`));
+            add(
+                alter(
+                    `ADD ${own ? `CONSTRAINT ${name(own)} ` : ""}DEFAULT ${beforeMore(wanted.value.expression)} FOR ${name(wanted.name)}`,
+                ),
+            );
         }
         for (const word of ["sparse", "rowguidcol", "hidden"]) {
             if (word in column.options !== word in wanted.options) {

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
 import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl.ts";
+import { beforeMore } from "../ddl/scriptText.ts";
 import { enclosed, isKey, namesInSql } from "../ddl/tableDdl.ts";
 import type { Check, ForeignKey, Index } from "../metaInfo/schemaModel.ts";
 import { alterSteps, markNeededKeys } from "./alterSteps.ts";
@@ -70,7 +71,7 @@ function valueWords({ before, after }: ColumnChange): string {
             // A default can't be removed, only set to NULL.
             return before.value.from === "identity" ? " DROP IDENTITY" : " DEFAULT NULL";
         case "default":
-            return ` DEFAULT ${value.expression}`;
+            return ` DEFAULT ${beforeMore(value.expression)}`;
         case "expression":
             return ` GENERATED ALWAYS AS ${enclosed(value.expression)} VIRTUAL`;
         case "identity":

@@ -1,6 +1,6 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
-import { beforeEnd, consoleScript } from "../ddl/scriptText.ts";
+import { beforeMore, consoleScript } from "../ddl/scriptText.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 import type { OpenedTable } from "./openedTable.ts";
 import type { ScriptKind } from "./requests.ts";
@@ -27,7 +27,7 @@ async function createScript(
 ): Promise<string> {
     if (engine === "sqlite" && object?.kind === "table") {
         const rows = await session.rows({ text: sqliteStatements, parameters: [place.name] });
-        return rows.map(([sql]) => `${beforeEnd(String(sql).trim().replace(/;$/, ""))};`).join("\n\n");
+        return rows.map(([sql]) => `${beforeMore(String(sql).trim().replace(/;$/, ""))};`).join("\n\n");
     }
     if (!object) {
         throw new Error(`The structure of ${place.name} isn't known. Refresh the database.`);

@@ -1,5 +1,5 @@
 import { startDatabase } from "../../backend/connections/savedConnection.ts";
-import { beforeEnd } from "../../backend/ddl/scriptText.ts";
+import { beforeMore } from "../../backend/ddl/scriptText.ts";
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
 import type { ReadDesign } from "../../backend/table-designer/requests.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
@@ -27,7 +27,7 @@ import { finishField } from "./openField.ts";
 import { missing, sectionOf, sections } from "./sections.ts";
 
 /** The statement as written in a script. */
-export const writtenSql = ({ sql }: DesignStep): string => (sql.endsWith(";") ? sql : `${beforeEnd(sql)};`);
+export const writtenSql = ({ sql }: DesignStep): string => (sql.endsWith(";") ? sql : `${beforeMore(sql)};`);
 
 /** For users who aren't allowed to run the statements here, or who keep them with other scripts. */
 export function openAsScript(tab: string): void {
