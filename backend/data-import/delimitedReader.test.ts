@@ -60,6 +60,11 @@ const files: [what: string, text: string, rows: Found[], delimiter?: string][] =
     ["only quotes", '"""",""""""\n', [[1, '"', '""']]],
     ["quotes inside of a plain value", 'a "b" c,5"\n', [[1, 'a "b" c', '5"']]],
     ["something behind the closing quote", '"a" ,"5" pipe,"x" and "y"\n', [[1, "a", '"5" pipe', '"x" and "y"']]],
+    [
+        "a quote that is never closed before one within a value",
+        'x,"great\ny,5" pipe\nz,1\n',
+        [{ broken: 1 }, [2, "y", '5" pipe'], [3, "z", "1"]],
+    ],
     ["several quoted words", '"x"; "y"\n', [[1, '"x"; "y"']]],
     ["quotes that aren't doubled", '"a 5" pipe","x" y"\n', [[1, 'a 5" pipe', 'x" y']]],
     [

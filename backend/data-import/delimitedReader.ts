@@ -80,7 +80,7 @@ export class DelimitedReader implements RowReader {
                 if (close < 0 && !isLast && length - at <= longestQuoted) {
                     break;
                 }
-                if (close < 0 || close - at > longestQuoted || this.isOpening(text, from, close)) {
+                if (close < 0 || close - at > longestQuoted || this.isOpening(text, from, close) || this.isWithin(text, from, close)) {
                     const next = lineEnd(text, at);
                     if (next === length && !isLast) {
                         break;
@@ -164,6 +164,19 @@ export class DelimitedReader implements RowReader {
             && at > from
             && (/[\r\n]/.test(text[at - 1]!) || (at >= from + delimiter.length && text.endsWith(delimiter, at)))
         );
+    }
+
+    /**
+     * Whether the quote at `at` is within a value of a later line, as in `5" pipe`. Then the value that begins at `from` was never closed. In
+     * files whose quotes aren't doubled, such a value ends with another quote.
+     */
+    private isWithin(text: string, from: number, at: number): boolean {
+        let end = at + 1;
+        while (end < text.length && !"\r\n".includes(text[end]!) && !text.startsWith(this.delimiter, end)) {
+            end++;
+        }
+        const behind = text.slice(at + 1, end).trim();
+        return end < text.length && behind !== "" && !behind.endsWith('"') && /[\r\n]/.test(text.slice(from, at));
     }
 
     private afterLineEnd(text: string, at: number): number {
