@@ -1,3 +1,4 @@
+import { oracleCodes } from "../../language/sqlTexts.ts";
 import { maxOracleBytes } from "./binaryValueSql.ts";
 
 const bytes = /HEXTORAW\('([\da-f]*)'\)/g;
@@ -39,4 +40,24 @@ export function oracleScriptStatement(sql: string): string {
     });
     const names = values.map((_, at) => `long_bytes_${at + 1} BLOB;`);
     return `${["DECLARE", ...names, "BEGIN", ...filled, `${text};`, "END;", "/"].join("\n")}\n`;
+}
+
+/**
+ * SQL*Plus reads scripts in the character set of NLS_LANG, which often isn't UTF-8, and would store other letters. Returns a block that fails
+ * in that case, to run before the first statement that isn't plain ASCII. For all other statements, the text is empty.
+ */
+export function lettersGuard(): (sql: string) => string {
+    let isGuarded = false;
+    return (sql) => {
+        const [letter] = isGuarded ? [] : (/[^\0-\u007f]/u.exec(sql) ?? []);
+        if (letter === undefined) {
+            return "";
+        }
+        isGuarded = true;
+        return [
+            `BEGIN IF ASCIISTR('${letter}') <> '${oracleCodes(letter).toUpperCase()}' THEN`,
+            "RAISE_APPLICATION_ERROR(-20000, 'This script is in UTF-8, but its letters arrive changed. Set NLS_LANG to .AL32UTF8 and start SQL*Plus again. If that doesn''t help, the database''s character set lacks some of them.');",
+            "END IF; END;\n/\n",
+        ].join("\n");
+    };
 }

@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { oracleScriptStatement } from "../binary-value/oracleScript.ts";
+import { lettersGuard, oracleScriptStatement } from "../binary-value/oracleScript.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
@@ -275,8 +275,9 @@ export default job(
             yield* inLines(frame.first);
             yield engine === "oracle" ? "WHENEVER SQLERROR EXIT FAILURE ROLLBACK\n" : "";
             yield* inLines(frame.before);
+            const guard = lettersGuard();
             for (const change of changes.written()) {
-                yield engine === "oracle" ? oracleScriptStatement(change.sql) : `${scriptLine(change)};\n`;
+                yield engine === "oracle" ? guard(change.sql) + oracleScriptStatement(change.sql) : `${scriptLine(change)};\n`;
             }
             yield* inLines([...frame.after, ...frame.last]);
         }

@@ -49,7 +49,7 @@ function textWriterOf(as: Exclude<ExportForm, { form: "xlsx" }>, result: TextRes
         case "json":
             return jsonText(result);
         case "sql":
-            return insertStatements(result, as.table, as.givesNumbers || result.columns.some(({ isNumbered }) => isNumbered));
+            return insertStatements(result, as.table, as.givesNumbers || result.columns.some(({ isNumbered }) => isNumbered), true);
         default:
             throw new Error(`Unknown export format "${(as as { form: string }).form}".`);
     }

@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { bytesInSql } from "../binary-value/binaryValueSql.ts";
-import { oracleScriptStatement } from "../binary-value/oracleScript.ts";
+import { lettersGuard, oracleScriptStatement } from "../binary-value/oracleScript.ts";
 import { valueSql } from "../sqlValues.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
@@ -17,9 +17,9 @@ const acceptNumbers = (table: string, setting: "ON" | "OFF"): string =>
 
 /**
  * Writes the rows as INSERT statements for `table`, whose name is used exactly as given. With `givesNumbers`, they have values for a column
- * that the server otherwise numbers itself.
+ * that the server otherwise numbers itself. With `isFile`, they are guarded against SQL*Plus reading another encoding than UTF-8.
  */
-export function insertStatements({ columns, engine }: TextResult, table: string, givesNumbers = false): TextWriter {
+export function insertStatements({ columns, engine }: TextResult, table: string, givesNumbers = false, isFile = false): TextWriter {
     // SQL Server accepts no values for a rowversion.
     const given = columns.flatMap((column, at) => (column.type === "rowversion" ? [] : { column, at }));
     const names = given.map(({ column }) => quotedName(engine, column.name)).join(", ");
@@ -27,6 +27,7 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
     const next = engine === "mssql" ? ";\nGO\n" : ";\n";
     const isSet = givesNumbers && engine === "mssql";
     const into = `INSERT INTO ${table} (${names})${givesNumbers && engine === "pgsql" ? " OVERRIDING SYSTEM VALUE" : ""} VALUES\n`;
+    const guard = isFile ? lettersGuard() : () => "";
     let rows = 0;
     let length = 0;
     return {
@@ -39,7 +40,9 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
             });
             const values = `(${written.join(", ")})`;
             if (engine === "oracle") {
-                return oracleScriptStatement(into + values);
+                const check = guard(into + values);
+                const guarded = check && `WHENEVER SQLERROR EXIT FAILURE ROLLBACK\n${check}WHENEVER SQLERROR CONTINUE\n`;
+                return guarded + oracleScriptStatement(into + values);
             }
             const isFirst = before === 0 || rows === mostRows[engine] || length > enoughText;
             rows = isFirst ? 1 : rows + 1;

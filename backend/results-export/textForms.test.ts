@@ -148,6 +148,9 @@ END;
     const long = insert("oracle", ["text", "text", "binary"], ["it's ".repeat(250), "a b ".repeat(320), Buffer.alloc(1500, 1)]);
     expect(Math.max(...long.split("\n").map(({ length }) => length))).toBeLessThan(2499);
     expect(long).toContain(`,\n'${"a b ".repeat(320)}',\nHEXTORAW(TO_CHAR('${"01".repeat(1000)}')\n|| TO_CHAR('${"01".repeat(500)}')));\n`);
+    const inserts = insertStatements({ columns: columnsOf("a", ["text"]), engine: "oracle", withNames: true }, "t", false, true);
+    const rows = ["a", "ä", "ö"].map((text) => inserts.row([text], 0));
+    expect(rows.map((text) => /ASCIISTR.*(?= THEN)/.exec(text)?.[0])).toEqual([undefined, String.raw`ASCIISTR('ä') <> '\00E4'`, undefined]);
     const shape = "MDSYS.SDO_GEOMETRY(2001, 8307, MDSYS.SDO_POINT_TYPE(-1.5, 2E-7, NULL), NULL, NULL)";
     expect(insert("oracle", ["spatial", "spatial"], [shape, `${shape} || x`])).toContain(`(${shape}, '${shape} || x')`);
     expect(insert("sqlite", ["number", "text"], ["007", "a\0b"])).toBe(
