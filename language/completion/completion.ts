@@ -324,7 +324,10 @@ export class Completer {
             );
             const typed = text.slice(start, offset).toUpperCase();
             const begun = [...new Set(fitting.map((word) => word.toUpperCase()))].filter((word) => word.startsWith(typed));
-            placesOfFunctions(before).forEach((place, index) => begun[index] && latest.set(begun[index], place));
+            // Where variables are called `l_name`, an L rather begins a variable.
+            const isPrefix = declared.some(({ name }) => name.toUpperCase().startsWith(`${typed}_`));
+            const places = placesOfFunctions(before).slice(isPrefix ? -1 : 0);
+            places.forEach((place, index) => begun[index] && latest.set(begun[index], place));
             offers.push(
                 ...fitting.map((word, index) => ({
                     text: word,
