@@ -23,7 +23,7 @@ const undeclared = new Set([137, 1087]);
 /** Numbers from here on are defined by users. */
 const firstOwnNumber = 50_000;
 
-/** In scripts for SQL Server's console, an error with this state ends the script, for instance before a column with data is dropped. */
+/** In scripts for SQL Server's console, a message with this state ends the script, for instance before a column with data is dropped. */
 const endingState = 127;
 
 /** In UTF-16 units. A word in a later line of the statement is only searched for this far. */
@@ -51,11 +51,15 @@ export function mssqlMessage(notice: MssqlNotice, text: string, startOf: ReturnT
     if (unasked.has(number)) {
         return undefined;
     }
-    const code = number > 0 ? { code: String(number) } : {};
+    const common = {
+        text: message,
+        ...(number > 0 && { code: String(number) }),
+        ...(notice.state === endingState && number >= firstOwnNumber && { endsScript: true as const }),
+    };
     if (notice.class <= 10) {
-        return { severity: /^warning\b/i.test(message) && number < firstOwnNumber ? "warning" : "info", text: message, ...code };
+        return { severity: /^warning\b/i.test(message) && number < firstOwnNumber ? "warning" : "info", ...common };
     }
-    const error: Message = { severity: "error", text: message, ...code, ...(notice.state === endingState && { endsScript: true }) };
+    const error: Message = { severity: "error", ...common };
     if (procName && !defines(text, procName)) {
         return { ...error, detail: `In ${procName}, line ${lineNumber}` };
     }

@@ -10,11 +10,19 @@ const error = (number: number, text: string): Buffer => say.message(number, 16, 
 const failed = say.done({ last: true, failed: true });
 
 /** Runs a script on a server that refuses some of its batches, and returns what the server received. */
-async function received(script: string): Promise<{ batches: string[]; log: string[]; last: string }> {
+async function received(
+    script: string,
+    isCancelled = false,
+): Promise<{ batches: string[]; log: string[]; last: string; failed: boolean | undefined }> {
     const batches: string[] = [];
     let executes = true;
-    const server = await startScriptedSqlServer((batch) => {
+    const server = await startScriptedSqlServer((batch, conversation) => {
         batches.push(batch);
+        if (batch === "SELECT 1" && isCancelled) {
+            void sessions.handlers.cancel("tab");
+            setTimeout(() => conversation.send(textRows([""], ["1"])), 300);
+            return undefined;
+        }
         if (batch === "SELECT 1" && executes) {
             return textRows([""], ["1"]);
         }
@@ -26,7 +34,11 @@ async function received(script: string): Promise<{ batches: string[]; log: strin
             return Buffer.concat([error(245, "Conversion failed."), say.transactionEnds("rollback"), failed]);
         }
         if (batch.includes("127")) {
-            return Buffer.concat([say.message(50_000, 16, "Rows were found.", 1, "", 127), failed]);
+            const isError = batch.includes("16,");
+            return Buffer.concat([
+                say.message(50_000, isError ? 16 : 10, "Rows were found.", 1, "", 127),
+                say.done({ last: true, failed: isError }),
+            ]);
         }
         return /missing|SELECT NULL/.test(batch) ? Buffer.concat([error(911, "Refused."), failed]) : say.done({ last: true });
     });
@@ -37,12 +49,12 @@ async function received(script: string): Promise<{ batches: string[]; log: strin
         { text: script, engine: "mssql" },
         { ask: async () => undefined, read: () => Promise.reject(new Error("No files.")), variables: new Map() },
     );
-    const { entries } = await sessions.run("tab", ...steps!.map(({ text, goesOn, times }) => ({ text, goesOn, times })));
+    const { entries, state } = await sessions.run("tab", ...steps!.map(({ text, goesOn, times }) => ({ text, goesOn, times })));
     await sessions.end();
     server.end();
     rmSync(folder, { recursive: true });
     const log = entries.map((entry) => (entry.kind === "message" ? entry.text : entry.kind));
-    return { batches, log, last: log.at(-1)! };
+    return { batches, log, last: log.at(-1)!, failed: state.run?.failed };
 }
 
 const moving = (values: string): string => `BEGIN TRAN
@@ -62,11 +74,17 @@ test.each([
     ["it should have moved on to another database", "SET NOCOUNT ON USE [missing]\nGO\nDROP TABLE dbo.Orders", /another database/],
     ["it has nothing to do with them", "DROP TABLE missing\nGO\nDROP TABLE dbo.Orders", undefined],
     ["the script wants to end", "RAISERROR('Rows were found.', 16, 127)\nGO\nDROP TABLE dbo.Orders", /state 127/],
+    ["the script wants to end, without an error", "RAISERROR('Wrong.', 10, 127)\nGO\nDROP TABLE dbo.Orders", /state 127/],
     ["the batch is a trial run", "BEGIN TRAN SELECT missing ROLLBACK\nGO\nDROP TABLE dbo.Orders", undefined],
     ["the batch has its own transaction", "BEGIN TRAN SELECT missing COMMIT\nGO\nDROP TABLE dbo.Orders", undefined],
     [
         "the script itself turns them off",
         "BEGIN TRAN\nGO\nDROP VIEW missing\nGO\nIF @@ERROR <> 0 SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF\nGO\nPRINT 1",
+        undefined,
+    ],
+    [
+        "the failed batch itself turns them off",
+        "BEGIN TRAN\nGO\nSELECT missing SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF\nGO\nROLLBACK",
         undefined,
     ],
     ["the script wants that", `:on error ignore\n${moving("NULL")}`, undefined],
@@ -86,7 +104,8 @@ test("A repeated batch that fails doesn't end its repetition, as in SQL Server's
 });
 
 test("After a script that stopped halfway, SQL Server executes statements again", async () => {
-    const { batches } = await received(`BEGIN TRAN
+    const { batches } = await received(`:on error exit
+BEGIN TRAN
 GO
 IF DB_NAME() <> 'Shop' BEGIN RAISERROR('The shop is missing.', 16, 1) SET NOEXEC ON END
 GO
@@ -106,4 +125,11 @@ test("While SQL Server executes nothing, the log says so, and not that batches a
         "done",
     ]);
     expect((await received("SET NOEXEC ON")).last).toMatch(/without executing/);
+});
+
+test("A cancel while Pelquin asks whether the server executes anything ends the run as cancelled", async () => {
+    const { batches, log, failed } = await received("SET NOEXEC OFF\nGO\nDROP TABLE dbo.Orders", true);
+    expect(batches).not.toContain("DROP TABLE dbo.Orders");
+    expect(log.at(-1)).toBe("Cancelled.");
+    expect(failed).toBe(true);
 });

@@ -31,7 +31,7 @@ export function whyStopped(
     const batch = wordsIn(failed, "mssql");
     const wanted = databaseIn(batch);
     const why = endsScript
-        ? "must not run after an error with state 127"
+        ? "must not run after a message with state 127"
         : handlesFailure(next)
           ? undefined
           : session.transaction() !== "none"

@@ -59,7 +59,7 @@ export interface Message {
     detail?: string;
     /** The part of the statement that the message refers to. */
     place?: Place;
-    /** Whether a SQL Server script raised this error to end itself. */
+    /** Whether a SQL Server script sent this message to end itself. */
     endsScript?: true;
 }
 

@@ -269,14 +269,17 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 }
                 hasFailed ||= !succeeds;
                 const next = time < times ? statement : statements[begun];
+                // While the server executes nothing, a failure has no effect, and the script itself decides how it ends.
+                const mayDepend = !succeeds && statement.goesOn === "if independent" && !noexec.isOn;
                 const stopped =
-                    !succeeds && !isCancelled && next && statement.goesOn === "if independent"
+                    next && !isCancelled && (mayDepend || (endsScript && statement.goesOn !== true))
                         ? whyStopped({ failed: statement.text, next: next.text, wasInTransaction, endsScript }, session!)
                         : undefined;
                 if (stopped) {
                     void report({ is: "entry", entry: { statement: index, kind: "message", ...stopped } });
                 }
-                goesOn = !isCancelled && !stopped && (succeeds || Boolean(statement.goesOn));
+                // If the user cancelled after a successful statement, the next one isn't sent, and reports that.
+                goesOn = !stopped && (succeeds || (!isCancelled && Boolean(statement.goesOn)));
             }
         }
         await noexec.restore(session!, statements.slice(begun));
