@@ -32,9 +32,9 @@ function numberSql(engine: EngineId, text: string, type: string): string {
         return oracleLimits[text];
     }
     // Without an exponent, SQL Server reads a decimal number first, and the last digits may change when it becomes a float. So does Oracle
-    // without a d, and its decimal numbers have a smaller range.
+    // without a d or f, and its decimal numbers have a smaller range. A BINARY_FLOAT equals no number with a d that isn't exactly the same.
     const isFloat = engine === "mssql" && /^(?:float|real|double)/i.test(type);
-    const ending = isFloat && !/e/i.test(text) ? "e0" : isBinary && /e/i.test(text) ? "d" : "";
+    const ending = isFloat && !/e/i.test(text) ? "e0" : isBinary && /e/i.test(text) ? (/float/i.test(type) ? "f" : "d") : "";
     return plainNumber.test(text) ? text + ending : quotedText(engine, text);
 }
 

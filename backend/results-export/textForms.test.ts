@@ -121,6 +121,7 @@ test("values are written so that each engine reads them correctly", () => {
     expect(valueSql("mssql", { kind: "number", type: "float" }, "0.30000000000000004")).toBe("0.30000000000000004e0");
     const binary = ["1.5e-200", "-Infinity", "0.1"].map((value) => valueSql("oracle", { kind: "number", type: "BINARY_DOUBLE" }, value));
     expect(binary).toEqual(["1.5e-200d", "-BINARY_DOUBLE_INFINITY", "0.1"]);
+    expect(valueSql("oracle", { kind: "number", type: "BINARY_FLOAT" }, "1.1e-7")).toBe("1.1e-7f");
     expect(valueSql("mssql", { kind: "xml" }, '<?xml version="1.0" encoding="UTF-8"?><a encoding="b"/>')).toBe(
         `N'<?xml version="1.0"?><a encoding="b"/>'`,
     );
