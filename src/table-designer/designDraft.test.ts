@@ -163,7 +163,7 @@ test("the text of a cell can be typed back in", () => {
         expect(partsText(draft, engine, parts)).toBe(typed);
     }
     expect(() => readParts(draft, "pgsql", [], "nam")).toThrow("This table has no column nam.");
-    for (const target of ["part (id)", 'sales."Big one" (a, "b c")', "other"]) {
+    for (const target of ["part (id)", 'sales."Big (one)" (a, "b (c)")', "other"]) {
         expect(targetText(draft, readTarget(draft, target))).toBe(target);
     }
     expect(unwrapped("((a > 0) and (b = ')'))")).toBe("(a > 0) and (b = ')')");

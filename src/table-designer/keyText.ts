@@ -38,7 +38,12 @@ const endings: { option?: string; only?: EngineId[]; form: RegExp; written: (val
     { option: "nulls", only: ["pgsql"], form: /\s+nulls\s+(first|last)$/i, written: (value) => ` nulls ${value}` },
     { form: /\s+(asc|desc)$/i, written: () => " desc" },
     { option: "opclass", only: ["pgsql"], form: /\s+([\w."]+_ops)$/i, written: (value) => ` ${value}` },
-    { option: "collate", only: ["pgsql", "sqlite"], form: /\s+collate\s+(\S+)$/i, written: (value) => ` collate ${value}` },
+    {
+        option: "collate",
+        only: ["pgsql", "sqlite"],
+        form: /\s+collate\s+([\w.]*(?:"[^"]+"|\w))$/i,
+        written: (value) => ` collate ${value}`,
+    },
     { option: "length", only: ["mysql"], form: /\s*\((\d+)\)$/, written: (value) => `(${value})` },
 ];
 
@@ -114,7 +119,7 @@ export function targetText(draft: Draft, key: Target): string {
 
 /** Reads `sales.Customer (Id)`. Without columns, the key refers to the other table's primary key. */
 export function readTarget(draft: Draft, text: string): Target {
-    const [, path = text, columns = ""] = /^(.*?)\s*\(([^()]*)\)$/s.exec(text) ?? [];
+    const [, path = text, columns = ""] = /^((?:"[^"]*"|[^"(])*?)\s*\(((?:"[^"]*"|[^"()])*)\)$/.exec(text) ?? [];
     const names = splitOutside(path, ".").map(readName);
     if (names.length > 2 || names.includes("")) {
         throw new Error(`"${text}" doesn't name a table. Write it as Customer (Id).`);
