@@ -229,6 +229,7 @@ test.each<[EngineId, string, string]>([
     ],
     ["mssql", "SELECT DB_NAME(a), COUNT(*) FROM t GROUP BY d‸", "DB_NAME"],
     ["mssql", "SELECT a, AVG(b), s‸", "SUM STDEV"],
+    ["oracle", "select sum(a) / c‸ from t", "COUNT"],
     // Functions have their place among many columns or variables.
     ["mssql", "CREATE TABLE t (c1 int, c2 int, c3 int, c4 int, c5 int)\nGO\nSELECT c‸ FROM t", "COUNT c1"],
     ["oracle", "declare l_1 int; l_2 int; l_3 int; l_4 int; l_5 int; begin if l‸", "LENGTH l_5"],

@@ -292,7 +292,9 @@ export class Completer {
         }
         const isStatementStart = isInRoutine && ownWords.length === 0;
         const takesValue = !takesOnlyVariables && (kinds.has("column") || kinds.has("variable"));
-        const beginsHere = expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
+        // For Oracle's grammar, a division could also be the end of a statement.
+        const isDivided = before.at(-1)?.key === "/";
+        const beginsHere = !isDivided && expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
         const columnsOf: Completion["columnsOf"] = [];
         const latest = new Map<string, number>();
         if (takesValue) {
