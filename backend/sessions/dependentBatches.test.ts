@@ -30,6 +30,9 @@ async function received(
         if (batch === "BEGIN TRAN") {
             return Buffer.concat([say.transactionBegins(1), say.done({ last: true })]);
         }
+        if (batch.includes("CATCH")) {
+            return Buffer.concat([say.transactionEnds("rollback"), say.done({ kind: "rollback", last: true })]);
+        }
         if (batch.includes("'a'")) {
             return Buffer.concat([error(245, "Conversion failed."), say.transactionEnds("rollback"), failed]);
         }
@@ -71,6 +74,11 @@ test.each([
     ["its transaction is still open", moving("NULL"), /still open/],
     ["the server has rolled its transaction back", moving("'a'"), /isn't open/],
     ["their transaction began in the failed batch", "BEGIN TRAN SELECT missing\nGO\nDROP TABLE dbo.Orders\nGO\nCOMMIT", /isn't open/],
+    [
+        "it caught the failure and rolled their transaction back",
+        "BEGIN TRAN\nGO\nBEGIN TRY INSERT a SELECT 1 END TRY BEGIN CATCH ROLLBACK END CATCH\nGO\nDROP TABLE dbo.Orders\nGO\nCOMMIT",
+        /isn't open/,
+    ],
     ["it should have moved on to another database", "SET NOCOUNT ON USE [missing]\nGO\nDROP TABLE dbo.Orders", /another database/],
     ["it has nothing to do with them", "DROP TABLE missing\nGO\nDROP TABLE dbo.Orders", undefined],
     ["the script wants to end", "RAISERROR('Rows were found.', 16, 127)\nGO\nDROP TABLE dbo.Orders", /state 127/],
@@ -89,8 +97,9 @@ test.each([
     ],
     ["the script wants that", `:on error ignore\n${moving("NULL")}`, undefined],
 ])("SQL Server's batches after a failed one only run if they don't depend on it: %s", async (_, script, why) => {
-    const { batches, last } = await received(script);
+    const { batches, last, failed } = await received(script);
     expect(batches.includes("DROP TABLE dbo.Orders")).toBe(why === undefined);
+    expect(failed || why === undefined).toBe(true);
     expect(last).toMatch(why ?? /done/);
 });
 

@@ -21,6 +21,15 @@ function handlesFailure(batch: string): boolean {
 }
 
 /**
+ * Whether a batch that ended its transaction without an error did so after a failure: it rolled back in a CATCH, or a trigger did and the
+ * batch caught that.
+ */
+export function hidesFailure(batch: string): boolean {
+    const keys = new Set(wordsIn(batch, "mssql").map(({ key }) => key));
+    return keys.has("CATCH") && !keys.has("COMMIT");
+}
+
+/**
  * Returns why the batches after a failed one must not run, if they depend on it. They may drop a table whose rows the failed batch should have
  * copied, or change another database than the one that the script is written for.
  */

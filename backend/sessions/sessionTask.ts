@@ -7,7 +7,7 @@ import { changesData, changesStructure, firstWord } from "../query-engine-adapte
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import { Brake } from "./brake.ts";
-import { whyStopped } from "./dependentBatches.ts";
+import { hidesFailure, whyStopped } from "./dependentBatches.ts";
 import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
 import { openMovableSession } from "./movableSession.ts";
 import { Noexec } from "./noexec.ts";
@@ -270,12 +270,16 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 hasFailed ||= !succeeds;
                 const next = time < times ? statement : statements[begun];
                 // While the server executes nothing, a failure has no effect, and the script itself decides how it ends.
-                const mayDepend = !succeeds && statement.goesOn === "if independent" && !noexec.isOn;
+                const mayDepend =
+                    statement.goesOn === "if independent"
+                    && !noexec.isOn
+                    && (!succeeds || (wasInTransaction && session!.transaction() === "none" && hidesFailure(statement.text)));
                 const stopped =
                     next && !isCancelled && (mayDepend || (endsScript && statement.goesOn !== true))
                         ? whyStopped({ failed: statement.text, next: next.text, wasInTransaction, endsScript }, session!)
                         : undefined;
                 if (stopped) {
+                    hasFailed = true;
                     void report({ is: "entry", entry: { statement: index, kind: "message", ...stopped } });
                 }
                 // If the user cancelled after a successful statement, the next one isn't sent, and reports that.
