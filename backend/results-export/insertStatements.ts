@@ -1,6 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { quotedName } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
+import { inUtf8 } from "../ddl/scriptText.ts";
 import { bytesInSql } from "../binary-value/binaryValueSql.ts";
 import { lettersGuard, oracleScriptStatement } from "../binary-value/oracleScript.ts";
 import { valueSql } from "../sqlValues.ts";
@@ -17,7 +18,7 @@ const acceptNumbers = (table: string, setting: "ON" | "OFF"): string =>
 
 /**
  * Writes the rows as INSERT statements for `table`, whose name is used exactly as given. With `givesNumbers`, they have values for a column
- * that the server otherwise numbers itself. With `isFile`, they are guarded against SQL*Plus reading another encoding than UTF-8.
+ * that the server otherwise numbers itself. With `isFile`, the engine's own console reads them as UTF-8 or refuses them.
  */
 export function insertStatements({ columns, engine }: TextResult, table: string, givesNumbers = false, isFile = false): TextWriter {
     // SQL Server accepts no values for a rowversion.
@@ -32,7 +33,7 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
     let length = 0;
     return {
         // Otherwise Oracle's console would ask for a value at each "&".
-        begin: engine === "oracle" ? "SET DEFINE OFF\n" : isSet ? acceptNumbers(table, "ON") : "",
+        begin: engine === "oracle" ? "SET DEFINE OFF\n" : isSet ? acceptNumbers(table, "ON") : (isFile && inUtf8[engine]) || "",
         row(cells, before) {
             const written = given.map(({ column, at }) => {
                 const value = cells[at]!;

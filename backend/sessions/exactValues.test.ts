@@ -8,6 +8,7 @@ import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTe
 import { unzip } from "../../tools/unzip.ts";
 import { remove } from "../../tools/systems.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { piecesOf } from "../../language/reader/index.ts";
 import type { Entry } from "./requests.ts";
 
 /** Returns the cells of a sheet's second row as a spreadsheet program shows them. */
@@ -122,8 +123,9 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
                 return;
             }
             // Editors and consoles change line breaks.
-            const statements = (await write("a.sql", { form: "sql", table: "copy" })).toString().replaceAll("\r\n", "\n");
-            expect(await whole(await ask(makeTable(select), statements, "select * from copy"))).toEqual(expected);
+            const script = (await write("a.sql", { form: "sql", table: "copy" })).toString().replaceAll("\r\n", "\n");
+            const statements = piecesOf(script, engine as EngineId).map(({ start, end }) => script.slice(start, end));
+            expect(await whole(await ask(makeTable(select), ...statements, "select * from copy"))).toEqual(expected);
         });
     });
 }
