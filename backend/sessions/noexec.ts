@@ -12,13 +12,13 @@ export class Noexec {
     public isOn = false;
     #isTold = false;
 
-    /** Looks at the setting after a batch. */
-    public async follow(session: Pick<EngineSession, "run">, { text }: Statement): Promise<void> {
+    /** Looks at the setting after a batch. Plans stay as they are, since the server wouldn't turn them off now. */
+    public async follow(session: Pick<EngineSession, "run">, { text, withPlan }: Statement): Promise<void> {
         if (changesIt.test(text)) {
             let rows = 0;
             const count = (): undefined => void rows++;
             const succeeded = await session.run(
-                { text: "SELECT 1" },
+                { text: "SELECT 1", withPlan },
                 { result: () => ({ add: count, end() {} }), message() {}, changed() {} },
             );
             this.isOn = succeeded && rows === 0;
@@ -27,9 +27,10 @@ export class Noexec {
 
     /** Ends the setting if the script was stopped before it could do so itself. */
     public async restore(session: Pick<EngineSession, "run">, rest: readonly Statement[]): Promise<void> {
-        if (this.isOn && rest.some(({ text }) => endsIt.test(text))) {
+        const ending = rest.find(({ text }) => endsIt.test(text));
+        if (this.isOn && ending) {
             await session.run(
-                { text: "SET NOEXEC OFF" },
+                { text: "SET NOEXEC OFF", withPlan: ending.withPlan },
                 { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} },
             );
             this.isOn = false;
