@@ -88,11 +88,12 @@ const fullYear = (year: string): string => {
 
 /**
  * Whether dates such as "25.12.26" seem to begin with the year, given all their first and last numbers. The first ones then include some that
- * can't be days, or there are fewer of them than of the last ones, some of which can't be years.
+ * can't be days, or there are fewer of them than of the last ones, some of which can't be years. Contracts often begin on the first of a
+ * month, so that their dates have few different days.
  */
 export function beginWithYear(first: ReadonlySet<number>, last: ReadonlySet<number>): boolean {
     const mayBeYears = ![...first].some((number) => number > latestYear && number <= 31) && Math.max(...last) <= 31;
-    return mayBeYears && (Math.max(...first) > 31 || (first.size < last.size && Math.min(...last) < leastDottedYear));
+    return mayBeYears && (Math.max(...first) > 31 || (!first.has(1) && first.size < last.size && Math.min(...last) < leastDottedYear));
 }
 
 const padded = (number: number | string, digits = 2): string => String(number).padStart(digits, "0");
