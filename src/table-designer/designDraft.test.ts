@@ -155,7 +155,7 @@ test("the text of a cell can be typed back in", () => {
         expect(splitOutside([name, name].map(writtenName).join(", "), ",").map(readName)).toEqual([name, name]);
     }
     for (const [engine, typed] of [
-        ["pgsql", "name desc, lower(name || 'a,b') text_pattern_ops nulls first, fax"],
+        ["pgsql", `name collate "My app".nocase desc, lower(name || 'a,b') text_pattern_ops nulls first, fax`],
         ["mysql", "name(10) desc, (lower(name)), fax"],
     ] as const) {
         const parts = readParts(draft, engine, [], typed);

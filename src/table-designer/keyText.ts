@@ -38,12 +38,7 @@ const endings: { option?: string; only?: EngineId[]; form: RegExp; written: (val
     { option: "nulls", only: ["pgsql"], form: /\s+nulls\s+(first|last)$/i, written: (value) => ` nulls ${value}` },
     { form: /\s+(asc|desc)$/i, written: () => " desc" },
     { option: "opclass", only: ["pgsql"], form: /\s+([\w."]+_ops)$/i, written: (value) => ` ${value}` },
-    {
-        option: "collate",
-        only: ["pgsql", "sqlite"],
-        form: /\s+collate\s+([\w.]*(?:"[^"]+"|\w))$/i,
-        written: (value) => ` collate ${value}`,
-    },
+    { option: "collate", only: ["pgsql", "sqlite"], form: /\s+collate\s+((?:[\w.]|"[^"]+")+)$/i, written: (value) => ` collate ${value}` },
     { option: "length", only: ["mysql"], form: /\s*\((\d+)\)$/, written: (value) => `(${value})` },
 ];
 
