@@ -222,7 +222,9 @@ async function datesOf(texts: string[]): Promise<unknown> {
 test("dates that seem to begin with a year of two digits are left out instead of being read from the wrong end", async () => {
     expect(await datesOf(["25.12.26", "26.01.07", "26.01.19"])).toEqual([]);
     expect(await datesOf(["98.03.04", "05.03.26"])).toEqual([]);
+    expect(await datesOf(["01.04.13", "02.01.19", "02.07.28"])).toEqual([]);
     expect(await datesOf(["01.04.12", "01.01.19", "15.07.21"])).toEqual(["2019-01-01", "2021-07-15"]);
+    expect(await datesOf(["02.05.12", "27.03.19", "27.06.21"])).toEqual(["2019-03-27", "2021-06-27"]);
     expect(await datesOf(["26.12.25", "07.01.26", "19.01.26"])).toEqual(["2025-12-26", "2026-01-07", "2026-01-19"]);
 });
 

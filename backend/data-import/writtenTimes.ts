@@ -86,14 +86,18 @@ const fullYear = (year: string): string => {
     return year.length === 4 ? year : number <= surelyNext ? `20${year}` : number < 70 ? "0" : `19${year}`;
 };
 
+const range = (numbers: ReadonlySet<number>): number => Math.max(...numbers) - Math.min(...numbers);
+
 /**
  * Whether dates such as "25.12.26" seem to begin with the year, given all their first and last numbers. The first ones then include some that
- * can't be days, or there are fewer of them than of the last ones, some of which can't be years. Contracts often begin on the first of a
- * month, so that their dates have few different days.
+ * can't be days, or they are fewer and closer together than the last ones, some of which can't be years.
  */
 export function beginWithYear(first: ReadonlySet<number>, last: ReadonlySet<number>): boolean {
     const mayBeYears = ![...first].some((number) => number > latestYear && number <= 31) && Math.max(...last) <= 31;
-    return mayBeYears && (Math.max(...first) > 31 || (!first.has(1) && first.size < last.size && Math.min(...last) < leastDottedYear));
+    // Contracts begin on the first or in the middle of a month.
+    const areUsualDays = [...first].every((number) => number === 1 || number === 15);
+    const areCloser = !areUsualDays && first.size < last.size && range(first) < range(last);
+    return mayBeYears && (Math.max(...first) > 31 || (areCloser && Math.min(...last) < leastDottedYear));
 }
 
 const padded = (number: number | string, digits = 2): string => String(number).padStart(digits, "0");
