@@ -26,8 +26,8 @@ const tableQueries = (only: (view: string) => string) =>
             `select c.table_name, c.column_name, c.data_default from all_tab_cols c where c.owner = ${here}${only("c")} and c.default_length > 0`,
         ),
         identities: catalogQuery(
-            "table column generation sequence",
-            `select i.table_name, i.column_name, i.generation_type, i.sequence_name from all_tab_identity_cols i where i.owner = ${here}${only("i")}`,
+            "table column generation",
+            `select i.table_name, i.column_name, i.generation_type from all_tab_identity_cols i where i.owner = ${here}${only("i")}`,
         ),
         constraints: catalogQuery(
             "table name type targetOwner targetConstraint onDelete status deferrable deferred generated index",
@@ -93,12 +93,16 @@ export const oracleQueries = {
             and exists (select /*+ no_unnest */ null from all_objects o where o.owner = u.username))
         order by case u.username when sys_context('USERENV', 'SESSION_USER') then 0 else 1 end, u.username`,
     ),
-    /** Enough to show the tree. A materialized view is also listed as the table that stores its rows. */
+    /**
+     * Enough to show the tree. A materialized view is also listed as the table that stores its rows. Left out are the triggers of tables in
+     * the recycle bin, and the sequences of identity columns.
+     */
     names: catalogQuery(
         "kind schema name status",
         `select o.object_type, o.owner, o.object_name, o.status from all_objects o
         where o.owner = ${here} and o.generated = 'N' and o.secondary = 'N' and o.subobject_name is null
             and o.object_type in ('TABLE', 'VIEW', 'MATERIALIZED VIEW', 'SEQUENCE', 'PROCEDURE', 'FUNCTION', 'PACKAGE', 'TRIGGER', 'TYPE', 'SYNONYM')
+            and o.object_name not like 'BIN$%' and o.object_name not like 'ISEQ$$%'
         order by o.object_name`,
     ),
     ...tableQueries(() => ""),
@@ -130,10 +134,11 @@ export const oracleQueries = {
         "name table status",
         `select g.trigger_name, g.table_name, g.status from all_triggers g where g.owner = ${here}`,
     ),
+    /** Those of identity columns belong to their columns. They stay while a dropped table is in the recycle bin. */
     sequences: catalogQuery(
         "name smallest largest increment isCycling isOrdered cache",
         `select q.sequence_name, q.min_value, q.max_value, q.increment_by, q.cycle_flag, q.order_flag, q.cache_size from all_sequences q
-        where q.sequence_owner = ${here}`,
+        where q.sequence_owner = ${here} and q.sequence_name not like 'ISEQ$$%'`,
     ),
     synonyms: catalogQuery(
         "name targetOwner target link",

@@ -61,7 +61,7 @@ export const exampleOracleCatalog = answerCatalog(oracleQueries, {
         EMPLOYEES | BOSS | NUMBER | | 22 | 0 | | 10 | 0 | Y | NO | NO | NO
         PEOPLE | NAME | VARCHAR2 | | 400 | 100 | C | | | N | NO | NO | NO`,
     defaults: "EMPLOYEES | ID | HR.ISEQ$$_73401.nextval\nEMPLOYEES | BOSS | NULL\nEMPLOYEES | YEARLY | ID*12",
-    identities: "EMPLOYEES | ID | BY DEFAULT | ISEQ$$_73401",
+    identities: "EMPLOYEES | ID | BY DEFAULT",
     constraints: `EMPLOYEES | EMP_PK | P | | | | ENABLED | DEFERRABLE | IMMEDIATE | USER NAME | EMP_PK
         EMPLOYEES | EMP_NAME | U | | | | ENABLED | NOT DEFERRABLE | IMMEDIATE | USER NAME | EMP_NAME_BOSS
         EMPLOYEES | EMP_BOSS | R | HR | EMP_PK | SET NULL | ENABLED | DEFERRABLE | DEFERRED | USER NAME |
@@ -83,7 +83,7 @@ export const exampleOracleCatalog = answerCatalog(oracleQueries, {
     source: "TAX | FUNCTION | function tax(a number) return number is begin return a; end;\nEMP_PKG | PACKAGE | package emp_pkg is end;\nEMP_PKG | PACKAGE BODY | package body emp_pkg is end;",
     parameters: "TAX | 0 | | OUT | NUMBER | N\nTAX | 1 | A | IN | NUMBER | Y",
     triggers: "EMP_BI | EMPLOYEES | DISABLED",
-    sequences: "FREE | 1 | 999 | -5 | Y | N | 20\nISEQ$$_73401 | 1 | 999 | 1 | N | N | 20",
+    sequences: "FREE | 1 | 999 | -5 | Y | N | 20",
     synonyms: "STAFF | HR | EMPLOYEES | FAR",
     comments: "EMPLOYEES | | who works here\nEMPLOYEES | NAME | in full",
     needs: "VIEW | PEOPLE | TABLE | EMPLOYEES",

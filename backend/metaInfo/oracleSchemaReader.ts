@@ -295,20 +295,16 @@ class OracleStructure {
     }
 
     private addSequences(): void {
-        // Sequences of identity columns belong to their columns.
-        const identitySequences = new Set(this.rows.identities.map(({ sequence }) => sequence));
         for (const { name, smallest, largest, increment, isCycling, isOrdered, cache } of this.rows.sequences) {
-            if (!identitySequences.has(name)) {
-                const options = optionsOf({
-                    minvalue: smallest,
-                    maxvalue: largest,
-                    "increment by": when(increment !== "1", increment),
-                    cycle: when(isCycling === "Y"),
-                    order: when(isOrdered === "Y"),
-                    cache,
-                });
-                this.add({ ...describe("sequence", this.schema, name, { options }), type: "NUMBER" });
-            }
+            const options = optionsOf({
+                minvalue: smallest,
+                maxvalue: largest,
+                "increment by": when(increment !== "1", increment),
+                cycle: when(isCycling === "Y"),
+                order: when(isOrdered === "Y"),
+                cache,
+            });
+            this.add({ ...describe("sequence", this.schema, name, { options }), type: "NUMBER" });
         }
     }
 
