@@ -4,7 +4,7 @@ import type { Sink, Statement } from "../sessions/engineSession.ts";
 import type { MssqlStatementMetadata } from "../transaction/mssqlStatementMetadata.ts";
 import type { Lifeline } from "./lifeline.ts";
 import { onStatementEnd, type MssqlColumn, type MssqlConnection } from "./mssqlDriver.ts";
-import { mssqlMessage, type MssqlNotice } from "./mssqlMessages.ts";
+import { isFailure, mssqlMessage, type MssqlNotice } from "./mssqlMessages.ts";
 import { buildMssqlResultSetsFromRecordsets } from "./mssqlResultSets.ts";
 import { lineFinder } from "./places.ts";
 
@@ -40,7 +40,7 @@ async function runBatch({ connection, lifeline, statements }: MssqlBatchSession,
     /** The last message of a procedure or trigger. */
     let said = "";
     const tell = (notice: MssqlNotice) => {
-        hasFailed ||= notice.class > 10;
+        hasFailed ||= isFailure(notice);
         isLast ||= notice.class >= endsConnection;
         const message = mssqlMessage(notice, text, startOf);
         if (message) {

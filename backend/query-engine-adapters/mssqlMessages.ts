@@ -23,8 +23,12 @@ const undeclared = new Set([137, 1087]);
 /** Numbers from here on are defined by users. */
 const firstOwnNumber = 50_000;
 
-/** In scripts for SQL Server's console, a message with this state ends the script, for instance before a column with data is dropped. */
+/** A script sends a message with this state to end itself, for instance before it drops a column with data. */
 const endingState = 127;
+
+/** Whether the message is an error. */
+export const isFailure = ({ class: severity, number, state }: MssqlNotice): boolean =>
+    severity > 10 || (state === endingState && number >= firstOwnNumber);
 
 /** In UTF-16 units. A word in a later line of the statement is only searched for this far. */
 const longestStatement = 5000;
@@ -54,9 +58,8 @@ export function mssqlMessage(notice: MssqlNotice, text: string, startOf: ReturnT
     const common = {
         text: message,
         ...(number > 0 && { code: String(number) }),
-        ...(notice.state === endingState && number >= firstOwnNumber && { endsScript: true as const }),
     };
-    if (notice.class <= 10) {
+    if (!isFailure(notice)) {
         return { severity: /^warning\b/i.test(message) && number < firstOwnNumber ? "warning" : "info", ...common };
     }
     const error: Message = { severity: "error", ...common };

@@ -59,8 +59,6 @@ export interface Message {
     detail?: string;
     /** The part of the statement that the message refers to. */
     place?: Place;
-    /** Whether a SQL Server script sent this message to end itself. */
-    endsScript?: true;
 }
 
 export interface Statement {

@@ -1,7 +1,6 @@
 import type { EngineSession, Message, Statement } from "./engineSession.ts";
 
 const changesIt = /\bset\s+noexec\s+o(?:n|ff)\b/i;
-const endsIt = /\bset\s+noexec\s+off\b/i;
 
 /**
  * Tracks whether a session of SQL Server executes statements. After a SET NOEXEC ON, as in scripts that have found a problem, the server only
@@ -22,18 +21,6 @@ export class Noexec {
                 { result: () => ({ add: count, end() {} }), message() {}, changed() {} },
             );
             this.isOn = succeeded && rows === 0;
-        }
-    }
-
-    /** Ends the setting if the script was stopped before it could do so itself. */
-    public async restore(session: Pick<EngineSession, "run">, rest: readonly Statement[]): Promise<void> {
-        const ending = rest.find(({ text }) => endsIt.test(text));
-        if (this.isOn && ending) {
-            await session.run(
-                { text: "SET NOEXEC OFF", withPlan: ending.withPlan },
-                { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} },
-            );
-            this.isOn = false;
         }
     }
 

@@ -7,11 +7,8 @@ import type { Message, ResultColumn, Statement, TransactionState } from "./engin
 export interface RunStatement extends Statement {
     /** How many times the statement runs, one after the other; once by default. */
     times?: number;
-    /**
-     * Whether the statements after this one still run if it fails; for SQL Server's batches, maybe only if they don't depend on it. After a
-     * cancel, none does.
-     */
-    goesOn?: boolean | "if independent";
+    /** Whether the statements after this one still run if it fails. After a cancel, none does. */
+    goesOn?: boolean;
     /** Shown instead of running anything. An error counts as a failure. */
     message?: Message;
 }

@@ -1,13 +1,13 @@
 // The process of a session. It holds the connection to the server, runs scripts and stores their results.
 import { setTimeout as wait } from "node:timers/promises";
 import type { EngineId } from "../../language/engines.ts";
+import { wordsIn } from "../../language/reader/index.ts";
 import { estimatePlan, runWithPlan } from "../execution-plan/explainers.ts";
 import type { ConnectError } from "../network/connectError.ts";
 import { changesData, changesStructure, firstWord } from "../query-engine-adapters/firstWord.ts";
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import { Brake } from "./brake.ts";
-import { hidesFailure, whyStopped } from "./dependentBatches.ts";
 import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
 import { openMovableSession } from "./movableSession.ts";
 import { Noexec } from "./noexec.ts";
@@ -44,6 +44,21 @@ function hidesChanges(text: string, engine: EngineId, isCounted: boolean): boole
         || (!isCounted && changesData(text) && /\b(?:insert|update|delete|merge|replace)\b/i.test(text))
     );
 }
+
+/** Whether a batch of SQL Server that ended its transaction without an error did so because it caught one. */
+function hidesFailure(text: string): boolean {
+    const keys = new Set(wordsIn(text, "mssql").map(({ key }) => key));
+    return keys.has("CATCH") && !keys.has("COMMIT");
+}
+
+/** Tells why the rest of a SQL Server script didn't run. The server's own tools run it in spite of errors. */
+const stopMessage = (isInTransaction: boolean, wasRolledBack: boolean): Message => ({
+    severity: "warning",
+    text: wasRolledBack
+        ? "The run stopped here, because the next batches were meant for a transaction that has been rolled back."
+        : `The run stopped here.${isInTransaction ? " Its transaction is still open." : ""}`,
+    detail: "To run a script to its end in spite of errors, begin it with :on error ignore.",
+});
 
 /** MySQL's name for the number of rows that the last statement changed. */
 const asksCount = /\brow_count\b/i;
@@ -170,7 +185,6 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         let results = 0;
         let hasFailed = false;
         let hasRoom = true;
-        let endsScript = false;
         /** How many of the statements. */
         let begun = 0;
         let lastTurn = Date.now();
@@ -232,7 +246,6 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 },
                 // After that, the user already knows why the statement was cancelled.
                 message(message) {
-                    endsScript ||= message.endsScript === true;
                     if (hasRoom) {
                         tell({ statement: index, kind: "message", ...message });
                     }
@@ -267,26 +280,24 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 if (engine === "mssql") {
                     await noexec.follow(session!, statement);
                 }
-                hasFailed ||= !succeeds;
-                const next = time < times ? statement : statements[begun];
-                // While the server executes nothing, a failure has no effect, and the script itself decides how it ends.
-                const mayDepend =
-                    statement.goesOn === "if independent"
-                    && !noexec.isOn
-                    && (!succeeds || (wasInTransaction && session!.transaction() === "none" && hidesFailure(statement.text)));
-                const stopped =
-                    next && !isCancelled && (mayDepend || (endsScript && statement.goesOn !== true))
-                        ? whyStopped({ failed: statement.text, next: next.text, wasInTransaction, endsScript }, session!)
-                        : undefined;
-                if (stopped) {
-                    hasFailed = true;
-                    void report({ is: "entry", entry: { statement: index, kind: "message", ...stopped } });
+                const isLast = time === times && begun === statements.length;
+                /** Whether the next batches would run without their transaction. */
+                const wasRolledBack =
+                    engine === "mssql" && wasInTransaction && session!.transaction() === "none" && hidesFailure(statement.text);
+                if (isCancelled) {
+                    // If this statement succeeded in spite of the cancel, the next one isn't sent, and reports it.
+                    goesOn = succeeds;
+                } else if (!succeeds || (wasRolledBack && !isLast)) {
+                    // While SQL Server executes nothing, a failure has no effect.
+                    goesOn = Boolean(statement.goesOn) || noexec.isOn;
+                    if (engine === "mssql" && !goesOn && !isLast) {
+                        const message = stopMessage(session!.transaction() !== "none", wasRolledBack);
+                        void report({ is: "entry", entry: { statement: index, kind: "message", ...message } });
+                    }
                 }
-                // If the user cancelled after a successful statement, the next one isn't sent, and reports that.
-                goesOn = !stopped && (succeeds || (!isCancelled && Boolean(statement.goesOn)));
+                hasFailed ||= !succeeds || !goesOn;
             }
         }
-        await noexec.restore(session!, statements.slice(begun));
         tellNoexec(begun - 1);
         void report({ is: "ran", failed: hasFailed, standing: standing() });
     }

@@ -53,18 +53,18 @@ async function planned(engine: EngineId, text: string): Promise<string[]> {
 }
 
 test.each<[EngineId, string, string[]]>([
-    ["mssql", ":setvar t Invoice\nSELECT * FROM $(t)\nGO 3\n:on error exit\nSELECT 2", ["SELECT * FROM Invoice x3 …", "SELECT 2"]],
-    ["mssql", "SELECT *\nFROM t\n:r part.sql\nGO", ["SELECT *\nFROM t\nWHERE x = 1 …"]],
-    ["mssql", ":setvar name Ann\nINSERT t\n:r value.sql\nGO", ["INSERT t\nVALUES ('Ann') …"]],
-    ["mssql", "PRINT 1\n:r batches.sql\nGO 2", ["PRINT 1\nCREATE TABLE a (b int) …", "INSERT a VALUES (1) x2 …"]],
-    ["mssql", "PRINT 1\n:r go.sql\nGO\nPRINT 2", ["PRINT 1 …", "INSERT a VALUES (1) …", "PRINT 2 …"]],
-    ["mssql", ":r declare.sql\nSELECT @a, '$(name)'\nGO\nPRINT 2", ["DECLARE @a int = 1\nSELECT @a, 'Ann' …", "PRINT 2 …"]],
-    ["mssql", ':setvar d \'2027-01-02\'\n:setvar e "a ""b"""\nSELECT $(d), [$(e)]', ["SELECT '2027-01-02', [a \"b\"] …"]],
-    ["mssql", "DELETE t\n:reset\nPRINT 1\n:exit(SELECT 2)\nGO\nDELETE t", ["PRINT 1\nSELECT 2 …"]],
+    ["mssql", ":setvar t Invoice\nSELECT * FROM $(t)\nGO 3\n:on error ignore\nSELECT 2", ["SELECT * FROM Invoice x3", "SELECT 2 …"]],
+    ["mssql", "SELECT *\nFROM t\n:r part.sql\nGO", ["SELECT *\nFROM t\nWHERE x = 1"]],
+    ["mssql", ":setvar name Ann\nINSERT t\n:r value.sql\nGO", ["INSERT t\nVALUES ('Ann')"]],
+    ["mssql", "PRINT 1\n:r batches.sql\nGO 2", ["PRINT 1\nCREATE TABLE a (b int)", "INSERT a VALUES (1) x2"]],
+    ["mssql", "PRINT 1\n:r go.sql\nGO\nPRINT 2", ["PRINT 1", "INSERT a VALUES (1)", "PRINT 2"]],
+    ["mssql", ":r declare.sql\nSELECT @a, '$(name)'\nGO\nPRINT 2", ["DECLARE @a int = 1\nSELECT @a, 'Ann'", "PRINT 2"]],
+    ["mssql", ':setvar d \'2027-01-02\'\n:setvar e "a ""b"""\nSELECT $(d), [$(e)]', ["SELECT '2027-01-02', [a \"b\"]"]],
+    ["mssql", "DELETE t\n:reset\nPRINT 1\n:exit(SELECT 2)\nGO\nDELETE t", ["PRINT 1\nSELECT 2"]],
     [
         "mssql",
         "SELECT 1\nGO\n:connect other\nDELETE t",
-        ["SELECT 1 …", 'error: ":connect" can\'t be run here, and the following statements may depend on it. The run stopped before it.'],
+        ["SELECT 1", 'error: ":connect" can\'t be run here, and the following statements may depend on it. The run stopped before it.'],
     ],
     [
         "oracle",
@@ -155,7 +155,7 @@ test.each<[EngineId, string, string[]]>([
             "select 'd &1'",
         ],
     ],
-    ["mssql", ':r "my scripts/d.sql"', ["select 'd &1'; …"]],
+    ["mssql", ':r "my scripts/d.sql"', ["select 'd &1';"]],
     ["mysql", "source my scripts/d.sql", ["select 'd &1'"]],
     [
         "mysql",

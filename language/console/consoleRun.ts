@@ -14,7 +14,7 @@ import {
     type Statement,
     type Variable,
 } from "../reader/index.ts";
-import { goesOnByDefault, meaningOf } from "./meanings.ts";
+import { meaningOf } from "./meanings.ts";
 import { isOff, psqlWords, runsProgram, transactionPart } from "./psqlWords.ts";
 
 /** Everything outside a script that its run needs: the user's answers, other files, and the session's state. */
@@ -53,8 +53,8 @@ export interface RunStep {
     rows?: string;
     /** The session continues in this database. The step then has no text. */
     database?: string;
-    /** Whether the run continues if this step fails, or only if the following ones don't depend on it. */
-    goesOn: boolean | "if independent";
+    /** Whether the run continues if this step fails. */
+    goesOn: boolean;
     message?: { severity: "info" | "warning" | "error"; text: string };
 }
 
@@ -143,7 +143,7 @@ class Walk {
     readonly #variables: Map<string, string>;
     readonly #asked: ReadonlyMap<string, string | undefined>;
     readonly #path: string | undefined;
-    #goesOn: RunStep["goesOn"];
+    #goesOn = false;
     /** The character that marks variables, if a called script has changed it. A SET DEFINE in the calling script resets this. */
     #variableMark: string | undefined;
     /** The character that makes a variable's mark plain text in SQL*Plus. */
@@ -169,7 +169,6 @@ class Walk {
         this.#surroundings = surroundings;
         this.#variables = new Map(surroundings.variables);
         this.#asked = asked;
-        this.#goesOn = goesOnByDefault[engine];
         this.#isInTransaction = surroundings.isInTransaction ?? false;
     }
 

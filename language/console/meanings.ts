@@ -104,12 +104,3 @@ export function meaningOf(engine: EngineId, { name, arguments: given }: Command)
     const describes = engine === "pgsql" && name.startsWith("\\d");
     return describes ? "skipped" : meanings[engine].get(engine === "pgsql" ? name.replace(/\+$/, "") : name);
 }
-
-/** Only SQL Server's own tool continues with the next batch after a failure. */
-export const goesOnByDefault = {
-    mssql: "if independent",
-    oracle: false,
-    pgsql: false,
-    mysql: false,
-    sqlite: false,
-} as const satisfies Record<EngineId, boolean | "if independent">;

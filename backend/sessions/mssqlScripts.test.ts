@@ -6,9 +6,6 @@ import { planRun } from "../../language/console/consoleRun.ts";
 import { say, startScriptedSqlServer, textRows } from "../../tools/scriptedSqlServer.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 
-const error = (number: number, text: string): Buffer => say.message(number, 16, text);
-const failed = say.done({ last: true, failed: true });
-
 /** Runs a script on a server that refuses some of its batches, and returns what the server received. */
 async function received(
     script: string,
@@ -33,17 +30,12 @@ async function received(
         if (batch.includes("CATCH")) {
             return Buffer.concat([say.transactionEnds("rollback"), say.done({ kind: "rollback", last: true })]);
         }
-        if (batch.includes("'a'")) {
-            return Buffer.concat([error(245, "Conversion failed."), say.transactionEnds("rollback"), failed]);
-        }
         if (batch.includes("127")) {
-            const isError = batch.includes("16,");
-            return Buffer.concat([
-                say.message(50_000, isError ? 16 : 10, "Rows were found.", 1, "", 127),
-                say.done({ last: true, failed: isError }),
-            ]);
+            return Buffer.concat([say.message(50_000, 10, "Wrong.", 1, "", 127), say.done({ last: true })]);
         }
-        return /missing|SELECT NULL/.test(batch) ? Buffer.concat([error(911, "Refused."), failed]) : say.done({ last: true });
+        return batch.includes("missing")
+            ? Buffer.concat([say.message(911, 16, "Refused."), say.done({ last: true, failed: true })])
+            : say.done({ last: true });
     });
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const sessions = openWatchedSessions(folder, { s: { engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" } });
@@ -60,69 +52,30 @@ async function received(
     return { batches, log, last: log.at(-1)!, failed: state.run?.failed };
 }
 
-const moving = (values: string): string => `BEGIN TRAN
-GO
-CREATE TABLE dbo.Tmp_Orders (Id int NOT NULL)
-GO
-INSERT INTO dbo.Tmp_Orders SELECT ${values} FROM dbo.Orders
-GO
-DROP TABLE dbo.Orders
-GO
-COMMIT`;
-
 test.each([
-    ["its transaction is still open", moving("NULL"), /still open/],
-    ["the server has rolled its transaction back", moving("'a'"), /isn't open/],
-    ["their transaction began in the failed batch", "BEGIN TRAN SELECT missing\nGO\nDROP TABLE dbo.Orders\nGO\nCOMMIT", /isn't open/],
+    ["an error", "SELECT missing\nGO\nDROP TABLE dbo.Orders", /^The run stopped here\.$/],
+    ["an error within a transaction", "BEGIN TRAN\nGO\nSELECT missing\nGO\nDROP TABLE dbo.Orders\nGO\nCOMMIT", /still open/],
     [
-        "it caught the failure and rolled their transaction back",
+        "an error that it caught before it rolled back",
         "BEGIN TRAN\nGO\nBEGIN TRY INSERT a SELECT 1 END TRY BEGIN CATCH ROLLBACK END CATCH\nGO\nDROP TABLE dbo.Orders\nGO\nCOMMIT",
-        /isn't open/,
+        /been rolled back/,
     ],
-    ["it should have moved on to another database", "SET NOCOUNT ON USE [missing]\nGO\nDROP TABLE dbo.Orders", /another database/],
-    ["it has nothing to do with them", "DROP TABLE missing\nGO\nDROP TABLE dbo.Orders", undefined],
-    ["the script wants to end", "RAISERROR('Rows were found.', 16, 127)\nGO\nDROP TABLE dbo.Orders", /state 127/],
-    ["the script wants to end, without an error", "RAISERROR('Wrong.', 10, 127)\nGO\nDROP TABLE dbo.Orders", /state 127/],
-    ["the batch is a trial run", "BEGIN TRAN SELECT missing ROLLBACK\nGO\nDROP TABLE dbo.Orders", undefined],
-    ["the batch has its own transaction", "BEGIN TRAN SELECT missing COMMIT\nGO\nDROP TABLE dbo.Orders", undefined],
+    ["a message that ends the script", "RAISERROR('Wrong.', 10, 127)\nGO\nDROP TABLE dbo.Orders", /stopped here/],
+    ["an error that the script ignores", ":on error ignore\nSELECT missing\nGO\nDROP TABLE dbo.Orders", undefined],
     [
-        "the script itself turns them off",
-        "BEGIN TRAN\nGO\nDROP VIEW missing\nGO\nIF @@ERROR <> 0 SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF\nGO\nPRINT 1",
+        "an error after which it turned off the others",
+        "SELECT missing SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF\nGO\nPRINT 1",
         undefined,
     ],
-    [
-        "the failed batch itself turns them off",
-        "BEGIN TRAN\nGO\nSELECT missing SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF\nGO\nROLLBACK",
-        undefined,
-    ],
-    ["the script wants that", `:on error ignore\n${moving("NULL")}`, undefined],
-])("SQL Server's batches after a failed one only run if they don't depend on it: %s", async (_, script, why) => {
+])("A SQL Server script ends with a batch that has %s", async (_, script, why) => {
     const { batches, last, failed } = await received(script);
     expect(batches.includes("DROP TABLE dbo.Orders")).toBe(why === undefined);
-    expect(failed || why === undefined).toBe(true);
+    expect(failed).toBe(true);
     expect(last).toMatch(why ?? /done/);
 });
 
-test("A repeated batch that fails doesn't end its repetition, as in SQL Server's own tools", async () => {
-    expect((await received("DROP TABLE missing\nGO 3\nPRINT 1")).batches).toEqual([
-        "DROP TABLE missing",
-        "DROP TABLE missing",
-        "DROP TABLE missing",
-        "PRINT 1",
-    ]);
-});
-
-test("After a script that stopped halfway, SQL Server executes statements again", async () => {
-    const { batches } = await received(`:on error exit
-BEGIN TRAN
-GO
-IF DB_NAME() <> 'Shop' BEGIN RAISERROR('The shop is missing.', 16, 1) SET NOEXEC ON END
-GO
-DROP TABLE dbo.Orders
-GO
-SET NOEXEC OFF`);
-    expect(batches).not.toContain("DROP TABLE dbo.Orders");
-    expect(batches.at(-1)).toBe("SET NOEXEC OFF");
+test("A repetition ends with its first failure", async () => {
+    expect((await received("SELECT missing\nGO 3\nPRINT 1")).batches).toEqual(["SELECT missing"]);
 });
 
 test("While SQL Server executes nothing, the log says so, and not that batches are done", async () => {
