@@ -74,4 +74,8 @@ test("Oracle's console reads a script as it is", () => {
     expect(consoleScript("oracle", statements)).toBe(`SET DEFINE OFF SQLBLANKLINES ON\n\n${scriptText("oracle", statements)}`);
     expect(consoleScript("oracle", statements.slice(1))).toBe(scriptText("oracle", statements.slice(1)));
     expect(consoleScript("pgsql", statements)).toBe(scriptText("pgsql", statements));
+    const halved = "CREATE VIEW v AS SELECT a FROM t\n-- WHERE a = 1;\nWHERE a = 2";
+    const script = consoleScript("oracle", [halved]);
+    expect(script).toBe(`SET SQLTERMINATOR OFF\n${halved}\n.\n/\nSET SQLTERMINATOR ON`);
+    expect(piecesOf(script, "oracle").map(({ kind, start, end }) => kind === "statement" && script.slice(start, end))).toContain(halved);
 });

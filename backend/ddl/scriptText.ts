@@ -39,11 +39,23 @@ export function scriptText(engine: EngineId, statements: readonly string[]): str
         .join("\n\n");
 }
 
-/** The same for a script that may run elsewhere. Oracle's console would ask for a value at each "&", and stop reading at an empty line. */
+/**
+ * The same for a script that may run elsewhere. Oracle's console would ask for a value at each "&", stop reading at an empty line, and run
+ * what it has read where a line ends with a semicolon, even inside a comment. A view would be created without its last conditions.
+ */
 export function consoleScript(engine: EngineId, statements: readonly string[]): string {
+    if (engine !== "oracle") {
+        return scriptText(engine, statements);
+    }
+    const isPlain = (statement: string): boolean => !isProgramOf(engine, statement);
     const settings = [
         ...(statements.some((statement) => statement.includes("&")) ? ["DEFINE OFF"] : []),
-        ...(statements.some((statement) => /\n\s*\n/.test(statement) && !isProgramOf(engine, statement)) ? ["SQLBLANKLINES ON"] : []),
+        ...(statements.some((statement) => /\n\s*\n/.test(statement) && isPlain(statement)) ? ["SQLBLANKLINES ON"] : []),
     ];
-    return (engine === "oracle" && settings.length > 0 ? `SET ${settings.join(" ")}\n\n` : "") + scriptText(engine, statements);
+    const texts = statements.map((statement) =>
+        /;[^\S\n]*$/m.test(statement) && isPlain(statement)
+            ? `SET SQLTERMINATOR OFF\n${statement}\n.\n/\nSET SQLTERMINATOR ON`
+            : scriptText(engine, [statement]),
+    );
+    return [...(settings.length > 0 ? [`SET ${settings.join(" ")}`] : []), ...texts].join("\n\n");
 }
