@@ -11,7 +11,7 @@ const backslash = 92;
 /** If a quote isn't closed within this many UTF-16 units, only its own line is lost, not everything after it. */
 const longestQuoted = 1 << 24;
 
-type Layout = Partial<Pick<Extract<FileForm, { kind: "delimited" }>, "width" | "more" | "hasSlashes" | "endsEarly">>;
+type Layout = Partial<Pick<Extract<FileForm, { kind: "delimited" }>, "width" | "more" | "hasSlashes" | "endsEarly" | "areQuotesText">>;
 
 /**
  * Finds the rows of a text that arrives in pieces, wherever it is cut. Lines end with "\n", "\r\n" or "\r". Empty lines count only in files
@@ -51,7 +51,7 @@ export class DelimitedReader implements RowReader {
 
     private read(isLast: boolean): void {
         const { rest: text, delimiter, row } = this;
-        const { width = Infinity, more = 0, hasSlashes, endsEarly } = this.layout;
+        const { width = Infinity, more = 0, hasSlashes, endsEarly, areQuotesText } = this.layout;
         const { length } = text;
         const first = delimiter.charCodeAt(0);
         const isLong = delimiter.length > 1;
@@ -68,13 +68,13 @@ export class DelimitedReader implements RowReader {
         row.text = text;
         while (at < length || count > begunAtMost) {
             const begin = at;
-            if (text.charCodeAt(at) === blank && first !== blank) {
+            if (!areQuotesText && text.charCodeAt(at) === blank && first !== blank) {
                 at = quoteBehindBlanks(text, at);
             }
             let from = at;
             let how: number = written.plain;
             let end = at;
-            if (text.charCodeAt(at) === quote) {
+            if (!areQuotesText && text.charCodeAt(at) === quote) {
                 from++;
                 const close = hasSlashes ? unslashedQuote(text, from) : closingQuote(text, from);
                 if (close < 0 && !isLast && length - at <= longestQuoted) {

@@ -41,6 +41,8 @@ export type FileForm =
           more?: number;
           /** Whether a quote within a value is written as \", as some databases do, instead of being doubled. */
           hasSlashes?: boolean;
+          /** Whether quotes belong to the text, as in `"Big" Joe`, instead of enclosing values. */
+          areQuotesText?: boolean;
           /** The line with the names if there are titles or notes above it, which aren't part of the table. */
           from?: number;
           /** The number of lines above it that are left out. */

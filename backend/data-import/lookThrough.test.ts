@@ -302,6 +302,21 @@ test.each([
     expect(shown[0]!.values).toHaveLength((endsEarly ? names : first)!.split(";").length);
 });
 
+test.each<[what: string, text: string, areQuotesText: boolean, joinedLines?: { from: number; to: number }]>([
+    ["words in quotes", 'id\tname\n1\t"Big" Joe\n2\t"Mia"\n3\tTom\n', true],
+    ["a quote that is never closed", 'id;name;kg\n1;"Mia;2\n2;Tom;3\n', true],
+    ["inches in a file with a value that needs its quotes", 'id,name\n1,"Smith, Ann"\n2,5" pipe\n', false],
+    ["inches next to a column in quotes", 'name,size\n"Pipe",5"\n"Valve",6"\n', false],
+    ["a last line that was cut off", 'id,name\n1,"say ""hi"""\n2,Tom\n3,"Mi', false],
+    ["a text with a line break", 'id,name,kg\n1,"two\nlines",2\n2,Tom,3\n', false],
+    ["rows between two loose quotes", 'id\tname\tkg\n1\t"Mia\t2\n2\tTom\t3\n3\tpipe 5"\t4\n4\tAnn\t5\n', false, { from: 2, to: 4 }],
+])("quotes enclose values unless the lines fit as well without them: %s", async (_, text, areQuotesText, joinedLines) => {
+    const seen = await look(text);
+    expect([(seen.form as { areQuotesText?: boolean }).areQuotesText ?? false, seen.joinedLines]).toEqual([areQuotesText, joinedLines]);
+    const plain = await look(text, { areQuotesText: true });
+    expect([plain.rows, plain.joinedLines]).toEqual([text.split("\n").filter(Boolean).length - 1, undefined]);
+});
+
 test("a quote after a backslash is noticed wherever it is in the file", async () => {
     const seen = await look(`a,b\n${rowsOf(30_000, (at) => `${at},"x"`)}1,"say \\"hi\\", Mia"\n`);
     expect([seen.rows, written(seen), seen.form]).toMatchObject([30_001, ["a integer(32)", "b text"], { hasSlashes: true }]);

@@ -9,6 +9,7 @@ import { createTextReader, readRows } from "./fileReader.ts";
 import { textOf, textPieces } from "./fileText.ts";
 import type { FileForm } from "./importTypes.ts";
 import { JsonReader, listWithin } from "./jsonReader.ts";
+import { QuoteLook, type JoinedLines } from "./quotes.ts";
 import type { FileKnown, FileSeen, LookPart, RowsSeen } from "./requests.ts";
 import { openWorkbook, type Workbook } from "./xlsxReader.ts";
 
@@ -19,6 +20,7 @@ const startSize = 1 << 17;
 const shownSize = 1 << 14;
 
 type TextForm = Exclude<FileForm, { kind: "xlsx" }>;
+type DelimitedForm = Extract<FileForm, { kind: "delimited" }>;
 
 async function startOf(file: string): Promise<{ start: Uint8Array; size: number; modified: number }> {
     const handle = await open(file);
@@ -42,7 +44,7 @@ const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).fil
 function widthOf(
     text: string,
     delimiter: string,
-    hasSlashes: boolean,
+    quotes: Pick<DelimitedForm, "hasSlashes" | "areQuotesText">,
 ): { width: number; more: number; fitting: number; first: number; alike: number } {
     const times = new Map<number, number>();
     /** The number of values up to the last one that isn't empty, for the lines with each number of values. */
@@ -62,7 +64,7 @@ function widthOf(
         },
         broken: () => {},
     };
-    const reader = new DelimitedReader(delimiter, take, { hasSlashes });
+    const reader = new DelimitedReader(delimiter, take, quotes);
     reader.write(text);
     reader.end();
     const usual = usualWidth(times);
@@ -77,6 +79,12 @@ function widthOf(
     };
 }
 
+function meaningOfQuotes(text: string, delimiter: string): boolean | JoinedLines {
+    const quotes = new QuoteLook(delimiter);
+    quotes.write(text);
+    return quotes.areText;
+}
+
 /** Detects the layout of the rows from the beginning of a text. */
 function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm {
     if (known.delimiter === undefined && /^\s*(?:\[\s*[{\]]|\{\s*["}])/.test(text)) {
@@ -84,8 +92,9 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         return { kind: "json", encoding, names: [], ...(within !== undefined && { within }) };
     }
     const delimiter = known.delimiter ?? /^sep=(.)[\r\n]/.exec(text)?.[1] ?? guessDelimiter(text);
-    const plain = widthOf(text, delimiter, false);
-    const slashed = hasSlashedQuotes(text, delimiter) ? widthOf(text, delimiter, true) : undefined;
+    const areQuotesText = known.areQuotesText ?? meaningOfQuotes(text, delimiter) === true;
+    const plain = widthOf(text, delimiter, { areQuotesText });
+    const slashed = !areQuotesText && hasSlashedQuotes(text, delimiter) ? widthOf(text, delimiter, { hasSlashes: true }) : undefined;
     const hasSlashes = slashed !== undefined && slashed.fitting >= plain.fitting;
     const { width, more, first, alike } = hasSlashes ? slashed : plain;
     const form = {
@@ -96,6 +105,7 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         hasNames: true,
         ...(more > 0 && { more }),
         ...(hasSlashes && { hasSlashes }),
+        ...(areQuotesText && { areQuotesText }),
         ...(known.keepsEmpty && { keepsEmpty: true }),
     } as const;
     if (known.hasNames === false) {
@@ -122,7 +132,7 @@ const leastNames = 3;
  * Whether the last column has no name, as in the logs of Windows, which end with a long text. In statistics, the first column may have none
  * instead, so this must be clear.
  */
-function isLastUnnamed(text: string, form: Extract<FileForm, { kind: "delimited" }>, known: FileKnown): boolean {
+function isLastUnnamed(text: string, form: DelimitedForm, known: FileKnown): boolean {
     let names = 0;
     const take: RowTaker = {
         row(row) {
@@ -142,11 +152,7 @@ function isLastUnnamed(text: string, form: Extract<FileForm, { kind: "delimited"
 }
 
 /** Finds the line with the names if other lines come before it. */
-function namesBelowNotes(
-    text: string,
-    form: Extract<FileForm, { kind: "delimited" }>,
-    known: FileKnown,
-): { from: number; notes: number } | undefined {
+function namesBelowNotes(text: string, form: DelimitedForm, known: FileKnown): { from: number; notes: number } | undefined {
     const { width } = form;
     const lines: FilledLine[] = [];
     const take: RowTaker = {
@@ -177,20 +183,24 @@ function createTextLook(
 ): {
     rows: FileLook;
     hasSlashes(): boolean;
+    hasQuotes(): boolean;
     write(text: string): void;
-    result(isWhole: boolean): RowsSeen & Pick<FileSeen, "form" | "isGarbled">;
+    result(isWhole: boolean): RowsSeen & Pick<FileSeen, "form" | "isGarbled" | "hasQuotes">;
 } {
     const { width, keepsEmpty } = form.kind === "delimited" ? form : {};
     const look = new FileLook(form.kind, width, keepsEmpty);
     const reader = createTextReader(form, look);
     let isGarbled = false;
     let hasSlashes = false;
+    let hasQuotes = false;
     return {
         rows: look,
         hasSlashes: () => hasSlashes,
+        hasQuotes: () => hasQuotes,
         write(text) {
             isGarbled ||= text.includes("\uFFFD");
-            hasSlashes ||= form.kind === "delimited" && hasSlashedQuotes(text, form.delimiter);
+            hasQuotes ||= form.kind === "delimited" && text.includes('"');
+            hasSlashes ||= hasQuotes && form.kind === "delimited" && !form.areQuotesText && hasSlashedQuotes(text, form.delimiter);
             reader.write(text);
         },
         result(isWhole) {
@@ -202,7 +212,7 @@ function createTextLook(
                 return { ...look.result(known, names), form: { ...form, names }, isGarbled };
             }
             const seen = look.result(known, undefined, form.width > 1 ? form.delimiter : "");
-            return { ...seen, form: { ...form, hasNames: seen.hasNames }, isGarbled };
+            return { ...seen, form: { ...form, hasNames: seen.hasNames }, isGarbled, ...(hasQuotes && { hasQuotes }) };
         },
     };
 }
@@ -310,7 +320,7 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     if (/^\s*<(?:\?xml|!doctype|html|head|meta|table)\b/i.test(text)) {
         throw new Error("This file has HTML or XML instead of rows. Open it in a spreadsheet program, save it as XLSX and import that.");
     }
-    const form = textForm(text, encoding, known);
+    let form = textForm(text, encoding, known);
     const readAll = async (form: TextForm): Promise<ReturnType<typeof createTextLook>> => {
         const look = createTextLook(form, known);
         for await (const { text, share } of textPieces(file, encoding)) {
@@ -320,6 +330,27 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
         return look;
     };
     let best = await readAll(form);
+    let joinedLines: JoinedLines | undefined;
+    if (form.kind === "delimited" && best.hasQuotes() && known.areQuotesText === undefined) {
+        const { delimiter } = form;
+        const quotes = new QuoteLook(delimiter);
+        for await (const { text, share } of textPieces(file, encoding)) {
+            quotes.write(text);
+            await tell(share);
+            if (quotes.isSure) {
+                break;
+            }
+        }
+        quotes.end();
+        const { areText } = quotes;
+        if (typeof areText === "object") {
+            joinedLines = areText;
+        }
+        if ((areText === true) !== (form.areQuotesText === true)) {
+            form = textForm(text, encoding, { ...known, delimiter, areQuotesText: areText === true });
+            best = await readAll(form);
+        }
+    }
     if (form.kind === "delimited") {
         let final = form;
         const readAgain = async (more: Partial<typeof form>): Promise<void> => {
@@ -348,5 +379,5 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
             }
         }
     }
-    return { ...best.result(true), size, modified, start: shown, ...(word && { word }) };
+    return { ...best.result(true), size, modified, start: shown, ...(word && { word }), ...(joinedLines && { joinedLines }) };
 }

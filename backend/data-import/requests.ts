@@ -3,6 +3,7 @@ import type { EngineId } from "../../language/engines.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import type { Encoding } from "./encodingNames.ts";
 import type { FileColumn, FileForm, FilePlan, ImportOptions, LeftOutRow } from "./importTypes.ts";
+import type { JoinedLines } from "./quotes.ts";
 
 export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst" | "isYearFirst" | "currency" | "decimalComma"> {
     /** The column's name in the file, or "" if it has none. */
@@ -49,6 +50,8 @@ export interface FileKnown extends RowsKnown {
     encoding?: Encoding;
     delimiter?: string;
     sheet?: string;
+    /** Whether quotes belong to the text instead of enclosing values. */
+    areQuotesText?: boolean;
     /** Whether the table begins with the first line, even if that looks like a note. */
     keepsNotes?: boolean;
     /** Whether lines such as ";;;" are rows. */
@@ -66,6 +69,10 @@ export interface FileSeen extends RowsSeen {
     sheets?: string[];
     /** The beginning of the file, for a preview of other settings; missing for a workbook. */
     start?: Uint8Array;
+    /** Whether the file has quotes, so that the page must show what they mean. */
+    hasQuotes?: boolean;
+    /** Lines that are one row if quotes enclose values, and several if they don't, if nothing in the file settles that. */
+    joinedLines?: JoinedLines;
     /** The bytes of a word from the file, if nothing settles its encoding. */
     word?: Uint8Array;
     /** Whether the file has bytes that aren't valid in its encoding. They become U+FFFD. */

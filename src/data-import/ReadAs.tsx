@@ -27,7 +27,7 @@ interface ReadAsProps extends TabProps<ImportState> {
 
 /** Shows how the file is read. Each guess can be changed. */
 export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNode {
-    const { form, sheets, word, decimalComma, emptyLines } = seen;
+    const { form, sheets, word, decimalComma, emptyLines, hasQuotes } = seen;
     const place = form.kind === "xlsx" ? "row" : "line";
     const { known } = state;
     const read = (more: FileKnown): void => {
@@ -111,6 +111,16 @@ export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNo
                         </select>
                     </label>
                 </>
+            )}
+            {form.kind === "delimited" && hasQuotes && (
+                <label className="check" data-hint='If not, quotes belong to the text, as in "Big" Joe'>
+                    <input
+                        type="checkbox"
+                        checked={!form.areQuotesText}
+                        onChange={({ target }) => read({ areQuotesText: !target.checked })}
+                    />
+                    Quotes enclose values
+                </label>
             )}
             {order !== undefined && (
                 <label>

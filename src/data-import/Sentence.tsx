@@ -17,6 +17,9 @@ function bothDays(date: string): [dayFirst: string, monthFirst: string] {
     return [`${first} ${months[second - 1]}`, `${second} ${months[first - 1]}`];
 }
 
+/** The second half of a double click was meant for the previous question, whose buttons were in the same place. */
+const isForPrevious = ({ detail }: MouseEvent): boolean => detail > 1;
+
 const allGuessed = "The types are guessed from the complete file. You can change each one.";
 const allMatched = "The columns are matched by name. You can change each one.";
 
@@ -45,14 +48,33 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
             </h1>
         );
     }
+    const joined = isWhole ? seen?.joinedLines : undefined;
+    if (joined) {
+        const choose = (areQuotesText: boolean, click: MouseEvent): void => {
+            if (!isForPrevious(click)) {
+                setState({ ...state, known: { ...state.known, areQuotesText } });
+            }
+        };
+        return (
+            <h1 className="sentence asks">
+                Are lines {joined.from.toLocaleString("en")} to {joined.to.toLocaleString("en")} one row?
+                <button type="button" className="plain-button" onClick={(event) => choose(false, event)}>
+                    One row
+                </button>
+                <button type="button" className="plain-button" onClick={(event) => choose(true, event)}>
+                    {(joined.to - joined.from + 1).toLocaleString("en")} rows
+                </button>
+                <small className="muted">A quote begins in the first of them and ends in the last, but each could also be a row.</small>
+            </h1>
+        );
+    }
     // Later rows often settle this.
     const openNumber = isWhole ? openNumberColumn(draft) : undefined;
     if (openNumber) {
         const number = openNumber.guess.openNumber!;
         const [whole] = /^-?\d+/.exec(number)!;
-        /** The second half of a double click was meant for the previous question, whose buttons were in the same place. */
-        const choose = (isThousands: boolean, { detail }: MouseEvent): void => {
-            if (detail < 2) {
+        const choose = (isThousands: boolean, click: MouseEvent): void => {
+            if (!isForPrevious(click)) {
                 const thousands = { ...state.known.thousands, [number.includes(",") ? "," : "."]: isThousands };
                 setState({ ...state, known: { ...state.known, thousands } });
             }

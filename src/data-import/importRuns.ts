@@ -170,6 +170,9 @@ export function whyNotNow(tab: string, state: ImportState): string | undefined {
     if (openNumber !== undefined) {
         return `First choose how much ${openNumber} is`;
     }
+    if (draft.seen?.joinedLines) {
+        return "First choose whether some lines are one row";
+    }
     if (isChecked && checked!.fitting === 0) {
         return "There are no rows that fit";
     }
