@@ -2,17 +2,26 @@ import { oracleCodes } from "../../language/sqlTexts.ts";
 import { maxOracleBytes } from "./binaryValueSql.ts";
 
 const bytes = /HEXTORAW\('([\da-f]*)'\)/g;
-/** In characters. SQL*Plus ignores lines with more than 2499. */
+/** In bytes. SQL*Plus ignores lines with more than 2499. */
 const longestLine = 2000;
 
 const inLines = (digits: string): string[] => digits.match(new RegExp(`.{1,${longestLine}}`, "g")) ?? [""];
+
+/** Splits long literals. Two of them together can only have 2000 characters, unless one is a VARCHAR2. */
+const withShortLiterals = (sql: string): string =>
+    sql.replaceAll(/"[^"]*"|'([^']*(?:''[^']*)*)'/g, (written, text = "") => {
+        // A character has up to four bytes.
+        const parts: string[] = Buffer.byteLength(text) > longestLine ? text.match(/(?:''|[^']){1,500}/gu) : [];
+        return parts.length > 0 ? `TO_CHAR('${parts.join("')\n|| TO_CHAR('")}')` : written;
+    });
 
 /** Breaks long lines between words, but not inside literals and names. */
 function withShortLines(sql: string): string {
     let length = 0;
     return sql.replaceAll(/(\s*)((?:'[^']*'|"[^"]*"|[^\s'"]+)+)/g, (written, space: string, word: string) => {
-        const isBroken = space === " " && length + written.length > longestLine;
-        length = isBroken || space.includes("\n") ? word.length : length + written.length;
+        const own = Buffer.byteLength(word);
+        const isBroken = space === " " && length + own >= longestLine;
+        length = isBroken || space.includes("\n") ? own : length + space.length + own;
         return isBroken ? `\n${word}` : written;
     });
 }
@@ -20,14 +29,10 @@ function withShortLines(sql: string): string {
 /** Writes a statement for a script, with its end. Oracle's SQL has no long binary literals, so these need a PL/SQL block. */
 export function oracleScriptStatement(sql: string): string {
     const values: string[] = [];
-    const short = sql.replaceAll(bytes, (written, digits: string) => {
-        if (digits.length > 2 * maxOracleBytes) {
-            return `long_bytes_${values.push(digits)}`;
-        }
-        // Two literals together can only have 2000 characters, unless one of them is a VARCHAR2.
-        return digits.length > longestLine ? `HEXTORAW(TO_CHAR('${inLines(digits).join("')\n|| TO_CHAR('")}'))` : written;
-    });
-    const text = withShortLines(short);
+    const short = sql.replaceAll(bytes, (written, digits: string) =>
+        digits.length > 2 * maxOracleBytes ? `long_bytes_${values.push(digits)}` : written,
+    );
+    const text = withShortLines(withShortLiterals(short));
     if (values.length === 0) {
         return `${text};\n`;
     }

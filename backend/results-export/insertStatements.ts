@@ -42,8 +42,9 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
             const values = `(${written.join(", ")})`;
             if (engine === "oracle") {
                 const check = guard(into + values);
-                const guarded = check && `WHENEVER SQLERROR EXIT FAILURE ROLLBACK\n${check}WHENEVER SQLERROR CONTINUE\n`;
-                return guarded + oracleScriptStatement(into + values);
+                // This stays, because CONTINUE would also hide the failures of a script that runs this one.
+                const ending = check && "WHENEVER SQLERROR EXIT FAILURE ROLLBACK\n";
+                return ending + check + oracleScriptStatement(into + values);
             }
             const isFirst = before === 0 || rows === mostRows[engine] || length > enoughText;
             rows = isFirst ? 1 : rows + 1;

@@ -146,9 +146,11 @@ END;
 /
 `);
     // SQL*Plus ignores longer lines, and the script would go on without the row.
-    const long = insert("oracle", ["text", "text", "binary"], ["it's ".repeat(250), "a b ".repeat(320), Buffer.alloc(1500, 1)]);
-    expect(Math.max(...long.split("\n").map(({ length }) => length))).toBeLessThan(2499);
-    expect(long).toContain(`,\n'${"a b ".repeat(320)}',\nHEXTORAW(TO_CHAR('${"01".repeat(1000)}')\n|| TO_CHAR('${"01".repeat(500)}')));\n`);
+    const long = insert("oracle", ["text", "text", "binary"], ["it's ".repeat(250), "жук ' ".repeat(210), Buffer.alloc(1500, 1)]);
+    expect(Math.max(...long.split("\n").map((line) => Buffer.byteLength(line)))).toBeLessThan(2499);
+    expect(long.replaceAll("')\n|| TO_CHAR('", "")).toContain(
+        `,\nTO_CHAR('${"жук '' ".repeat(210)}'), HEXTORAW(TO_CHAR('${"01".repeat(1500)}')));\n`,
+    );
     const inserts = insertStatements({ columns: columnsOf("a", ["text"]), engine: "oracle", withNames: true }, "t", false, true);
     const rows = ["a", "ä", "ö"].map((text) => inserts.row([text], 0));
     expect(rows.map((text) => /ASCIISTR.*(?= THEN)/.exec(text)?.[0])).toEqual([undefined, String.raw`ASCIISTR('ä') <> '\00E4'`, undefined]);
