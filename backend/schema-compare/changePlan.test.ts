@@ -372,6 +372,19 @@ test("a view that Oracle replaces gets its comment and triggers back, except for
     ]);
 });
 
+const viewAndPackage = (comment: string, ...texts: string[]): DatabaseSchema => {
+    const columns = [{ ...column("A", "NUMBER"), comment }];
+    const view = { ...describe("view", "HR", "V"), columns, indexes: [], definition: "CREATE VIEW V AS SELECT 1 A FROM DUAL" };
+    const parts = texts.map((text) => `CREATE OR REPLACE ${text} end;`).join("\n/\n");
+    return { engine: "oracle", version: "19", options: {}, objects: [view, { ...describe("package", "HR", "P"), definition: parts }] };
+};
+
+test("Oracle changes the comments of a view's columns, and drops the body of a package", async () => {
+    const target = viewAndPackage("old", "package p is", "package body p is");
+    const script = await planned("oracle", target, viewAndPackage("new", "package p is"));
+    expect(script).toBe("DROP PACKAGE BODY HR.P;\n\nCOMMENT ON COLUMN HR.V.A IS 'new';");
+});
+
 test("a materialized view that Oracle must create again keeps the rights that others have on it", async () => {
     const rights = [
         ["OTHER", "SELECT", "APP", "NO"],

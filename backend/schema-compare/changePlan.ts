@@ -351,8 +351,9 @@ export async function planChanges(
     );
     const redefined = [...new Set([...changes.keys(), ...away])].filter((key) => lost.has(key) && !gone.has(key));
     plan.left.push(...redefined.map((key) => ({ key, why: "Your login becomes its definer, since it may not choose another one." })));
-    for (const { key, from, to } of changed) {
-        add(key, words.comments(from, to), "change");
+    for (const { key, from, to, change } of changed) {
+        const comments = words.comments(from, to).filter((sql) => !change.statements.includes(sql));
+        add(key, comments, "change");
     }
     const locks = engine === "pgsql" ? await tooManyLocks(scope, server) : undefined;
     const outdated = engine === "mssql" ? outdatedViews(scope) : [];

@@ -89,10 +89,11 @@ export const oracleObjectWords: ObjectWords = {
             return undefined;
         }
         const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
-        const all = replacements(to);
+        const [before, all] = [replacements(from), replacements(to)];
         // A specification isn't replaced because of its body, since everything that uses it would have to be compiled again.
-        const isOnlyBody = (to.kind === "package" || to.kind === "type") && all.length > 1 && all[0] === replacements(from)[0];
+        const isOnlyBody = (to.kind === "package" || to.kind === "type") && all[0] === before[0];
         const changed = isOnlyBody ? all.slice(1) : all;
+        const losesBody = to.kind === "package" && all.length < before.length;
         // They are dropped when the view is replaced, and so are its comments. Those of its columns are among the replacements.
         const triggers = to.kind === "view" ? triggersOf(from) : [];
         const lost = triggers.filter((trigger) => "definition" in trigger && trigger.definition === "").map(({ name }) => name);
@@ -105,6 +106,7 @@ export const oracleObjectWords: ObjectWords = {
             statements: [
                 // Without FORCE, a type can't be changed while other types use it.
                 ...changed.map((sql) => sql.replace(typeHead, "$1 FORCE")),
+                ...(losesBody ? [`DROP PACKAGE BODY ${pathInSql("oracle", to.schema, to.name)}`] : []),
                 ...(isOnAgain ? [`ALTER TRIGGER ${pathInSql("oracle", to.schema, to.name)} ENABLE`] : []),
                 ...triggers.flatMap(replacements),
                 ...(to.kind === "view" && to.comment !== "" && to.comment === from.comment
@@ -113,7 +115,18 @@ export const oracleObjectWords: ObjectWords = {
             ],
         };
     },
-    comments: (from, to) => (from.comment === to.comment || !("columns" in to) ? [] : [oracleComment(to, undefined, to.comment)]),
+    comments(from, to) {
+        if (!("columns" in from && "columns" in to)) {
+            return [];
+        }
+        const known = new Map(from.columns.map(({ name, comment }) => [name, comment]));
+        return [
+            ...(from.comment === to.comment ? [] : [oracleComment(to, undefined, to.comment)]),
+            ...to.columns
+                .filter(({ name, comment }) => comment !== (known.get(name) ?? ""))
+                .map(({ name, comment }) => oracleComment(to, name, comment)),
+        ];
+    },
 };
 
 export const mysqlObjectWords: ObjectWords = {
