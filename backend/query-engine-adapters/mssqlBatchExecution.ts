@@ -76,6 +76,9 @@ async function runBatch({ connection, lifeline, statements }: MssqlBatchSession,
             if (changed !== undefined) {
                 sink.changed(changed);
             }
+            if (!connection.inTransaction) {
+                sink.settled?.();
+            }
         });
         if (parameters) {
             addParameters(request, parameters);

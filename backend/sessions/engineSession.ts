@@ -99,6 +99,8 @@ export interface Sink {
     message(message: Message): void;
     /** Reports how many rows the statement changed. */
     changed(rows: number): void;
+    /** Reports that no transaction is open at this point of a SQL Server batch. The rest of the batch may begin one. */
+    settled?(): void;
 }
 
 export interface ResultSink {

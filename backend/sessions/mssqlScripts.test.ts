@@ -10,7 +10,7 @@ import { openWatchedSessions } from "../../tools/sessionTest.ts";
 async function received(
     script: string,
     isCancelled = false,
-): Promise<{ batches: string[]; log: string[]; last: string; failed: boolean | undefined }> {
+): Promise<{ batches: string[]; log: string[]; last: string; failed: boolean | undefined; pendingRows: number | undefined }> {
     const batches: string[] = [];
     let executes = true;
     const server = await startScriptedSqlServer((batch, conversation) => {
@@ -29,6 +29,10 @@ async function received(
         }
         if (batch.includes("CATCH")) {
             return Buffer.concat([say.transactionEnds("rollback"), say.done({ kind: "rollback", last: true })]);
+        }
+        if (batch.startsWith("UPDATE")) {
+            const update = say.done({ rows: 3, kind: "update" });
+            return Buffer.concat([update, say.transactionBegins(1), say.done(), update, say.done({ last: true })]);
         }
         if (batch.includes("127")) {
             return Buffer.concat([say.message(50_000, 10, "Wrong.", 1, "", 127), say.done({ last: true })]);
@@ -49,7 +53,7 @@ async function received(
     server.end();
     rmSync(folder, { recursive: true });
     const log = entries.map((entry) => (entry.kind === "message" ? entry.text : entry.kind));
-    return { batches, log, last: log.at(-1)!, failed: state.run?.failed };
+    return { batches, log, last: log.at(-1)!, failed: state.run?.failed, pendingRows: state.pendingRows };
 }
 
 test.each([
@@ -94,4 +98,8 @@ test("A cancel while Pelquin asks whether the server executes anything ends the 
     expect(batches).not.toContain("DROP TABLE dbo.Orders");
     expect(log.at(-1)).toBe("Cancelled.");
     expect(failed).toBe(true);
+});
+
+test("Rows that a batch changed before it began its transaction don't count as uncommitted", async () => {
+    expect((await received("UPDATE a SET b = 1 BEGIN TRAN UPDATE a SET b = 2")).pendingRows).toBe(3);
 });

@@ -41,6 +41,7 @@ function hidesChanges(text: string, engine: EngineId, isCounted: boolean): boole
     return (
         ["call", "do", "exec", "execute"].includes(word)
         || (engine === "oracle" && ["begin", "declare"].includes(word))
+        || (engine === "mssql" && /\bexec(?:ute)?\b/i.test(text))
         || (!isCounted && changesData(text) && /\b(?:insert|update|delete|merge|replace)\b/i.test(text))
     );
 }
@@ -153,6 +154,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 }
                 sink.changed(rows);
             },
+            settled: () => void (pendingRows = 0),
         };
         isAtWork = true;
         try {
