@@ -27,7 +27,7 @@ export function columnText({ name: called, type, nullable, value, options }: Col
     const rule = nullable ? " NULL" : " NOT NULL";
     if (value.from === "expression") {
         // Only a persisted column can be declared NOT NULL.
-        return `${name(called)} AS ${enclosed(value.expression)}${value.stored ? ` PERSISTED${nullable ? "" : rule}` : ""}`;
+        return `${name(called)} AS ${enclosed("mssql", value.expression)}${value.stored ? ` PERSISTED${nullable ? "" : rule}` : ""}`;
     }
     let given = "";
     if (value.from === "identity") {
@@ -128,7 +128,7 @@ export const mssqlTableDdl: TableDdl = {
         return `${ownName(index)}${index.role === "primary key" ? "PRIMARY KEY" : "UNIQUE"}${using} (${keyParts(index)})${indexWords(index)}`;
     },
     foreignKey: (key) => `${ownName(key)}${foreignKeyText("mssql", key)}`,
-    check: (check) => `${ownName(check)}CHECK ${enclosed(check.expression)}`,
+    check: (check) => `${ownName(check)}CHECK ${enclosed("mssql", check.expression)}`,
     createIndex: createIndexText,
     createTable(table) {
         const [start, end] = ["start", "end"].map((side) =>

@@ -1,14 +1,14 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import type { Column, Index, Table } from "../metaInfo/schemaModel.ts";
-import { beforeMore } from "./scriptText.ts";
 import { constraintName, enclosed, foreignKeyText, indented, optionText, type TableDdl, type TableName } from "./tableDdl.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
 const path = (table: TableName): string => pathInSql("mysql", table.schema, table.name);
 
 /** Defaults that need no parentheses. All others are expressions. */
-const plainDefault = /^(?:'|[bx]'|[-+]?\.?\d|(?:null|true|false)$|(?:current_timestamp|now|localtime|localtimestamp)\b|\()/i;
+const plainDefault =
+    /^(?:[bx]?'(?:[^'\\]|\\.|'')*'|0x[\da-f]+|[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?|null|true|false|(?:current_timestamp|now|localtime|localtimestamp)(?:\(\d?\))?)$/is;
 
 const isSpatial = /point|line|polygon|geom/i;
 
@@ -18,15 +18,15 @@ const isLong = /^(?:(?:tiny|medium|long)?(?:text|blob)|json|(?:multi)?(?:point|l
 /** Only the types of times accept the current time without parentheses in MySQL. */
 const isPlain = ({ type }: Column, expression: string): boolean =>
     plainDefault.test(expression)
-    && (!isLong.test(type) || /^(?:null$|\()/i.test(expression))
+    && (!isLong.test(type) || /^null$/i.test(expression))
     && (/^(?:datetime|timestamp)/i.test(type) || !/^(?:current_timestamp|now|local)/i.test(expression));
 
 function valueText(column: Column): string {
     const { value, options } = column;
     switch (value.from) {
         case "default": {
-            const expression = beforeMore(value.expression);
-            return ` DEFAULT ${isPlain(column, value.expression) ? expression : `(${expression})`}${optionText(options, "on update")}`;
+            const { expression } = value;
+            return ` DEFAULT ${isPlain(column, expression) ? expression : enclosed("mysql", expression)}${optionText(options, "on update")}`;
         }
         case "identity":
             return " AUTO_INCREMENT";
@@ -41,16 +41,16 @@ function columnText(column: Column): string {
     // NULL is written explicitly: on some servers, a timestamp without it is NOT NULL. Only MySQL accepts what is in the comments.
     const kind =
         value.from === "expression"
-            ? ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}${nullable ? "" : " /*!50706 NOT NULL */"}`
+            ? ` GENERATED ALWAYS AS ${enclosed("mysql", value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}${nullable ? "" : " /*!50706 NOT NULL */"}`
             : ` ${nullable ? "NULL" : "NOT NULL"}`;
     const srid = options.srid && isSpatial.test(type) ? ` /*!80003 SRID ${options.srid} */` : "";
-    const check = options.check === undefined ? "" : ` CHECK ${enclosed(options.check)}`;
+    const check = options.check === undefined ? "" : ` CHECK ${enclosed("mysql", options.check)}`;
     return `${name(called)} ${type}${words}${kind}${srid}${optionText(options, "invisible")}${valueText(column)}${comment && ` COMMENT ${textInSql("mysql", comment)}`}${check}`;
 }
 
 function indexText({ name: called, role, parts, options }: Index): string {
     const keys = parts.map(({ column, isExpression, descending, options: { length } }) => {
-        const part = isExpression ? enclosed(column) : name(column);
+        const part = isExpression ? enclosed("mysql", column) : name(column);
         return `${part}${length ? `(${length})` : ""}${descending ? " DESC" : ""}`;
     });
     const { using = "", comment } = options;
@@ -80,7 +80,7 @@ export const mysqlTableDdl: TableDdl = {
     key: indexText,
     foreignKey: (key) => `${constraintName("mysql", key.name)}${foreignKeyText("mysql", key)}`,
     check: ({ name: called, expression, options }) =>
-        `${constraintName("mysql", called)}CHECK ${enclosed(expression)}${optionText(options, "not enforced")}`,
+        `${constraintName("mysql", called)}CHECK ${enclosed("mysql", expression)}${optionText(options, "not enforced")}`,
     createIndex: (table, index) => `ALTER TABLE ${path(table)} ADD ${indexText(index)}`,
     createTable(table) {
         const { options, columns, indexes, foreignKeys, checks } = table;

@@ -32,7 +32,7 @@ export function columnText({ name: called, type, nullable, value, options }: Col
     if (value.from === "identity") {
         given = ` ${identityText(value)}`;
     } else if (value.from === "expression") {
-        given = ` GENERATED ALWAYS AS ${enclosed(value.expression)} VIRTUAL`;
+        given = ` GENERATED ALWAYS AS ${enclosed("oracle", value.expression)} VIRTUAL`;
     } else if (value.from === "default") {
         given = ` DEFAULT ${beforeMore(value.expression)}`;
     }
@@ -55,7 +55,7 @@ export const oracleTableDdl: TableDdl = {
         `${ownName(index)}${index.role === "primary key" ? "PRIMARY KEY" : "UNIQUE"} (${partsText(index)})${state(index.options)}`,
     // The server doesn't support ON UPDATE.
     foreignKey: (key) => `${ownName(key)}${foreignKeyText("oracle", { ...key, onUpdate: "" })}${state(key.options)}`,
-    check: (check) => `${ownName(check)}CHECK ${enclosed(check.expression)}${state(check.options)}`,
+    check: (check) => `${ownName(check)}CHECK ${enclosed("oracle", check.expression)}${state(check.options)}`,
     createIndex(table, index) {
         const kind = index.options.using?.includes("bitmap") ? "BITMAP " : "";
         const unique = index.role === "unique index" ? "UNIQUE " : "";

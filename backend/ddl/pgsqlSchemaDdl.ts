@@ -20,7 +20,7 @@ function typeText(type: UserType): string {
         }
         case "domain": {
             const rule = `${body.expression && ` DEFAULT ${body.expression}`}${body.nullable ? "" : " NOT NULL"}`;
-            const checks = body.checks.map((check) => ` CONSTRAINT ${name(check.name)} CHECK ${enclosed(check.expression)}`);
+            const checks = body.checks.map((check) => ` CONSTRAINT ${name(check.name)} CHECK ${enclosed("pgsql", check.expression)}`);
             return `CREATE DOMAIN ${path(type)} AS ${body.base}${optionText(options, "collate")}${rule}${checks.join("")}`;
         }
         case "other":

@@ -72,7 +72,7 @@ export function columnText({ name: column, type, nullable, value, options }: Col
     if (value.from === "identity") {
         given = ` ${identityText(value)}`;
     } else if (value.from === "expression") {
-        given = ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`;
+        given = ` GENERATED ALWAYS AS ${enclosed("pgsql", value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`;
     } else if (value.from === "default" && !isBare) {
         given = ` DEFAULT ${beforeMore(value.expression)}`;
     }
@@ -127,7 +127,7 @@ function partsOf({ parts, options: own }: Index): { keys: string; included: stri
         .map(({ column, isExpression, descending, options }) => {
             const { opclass = "" } = options;
             const order = `${descending ? " DESC" : ""}${wordsText(options, "nulls")}`;
-            return `${isExpression ? enclosed(column) : name(column)}${optionText(options, "collate")}${opclass && ` ${opclass}`}${order}`;
+            return `${isExpression ? enclosed("pgsql", column) : name(column)}${optionText(options, "collate")}${opclass && ` ${opclass}`}${order}`;
         });
     return {
         keys: `${keys.join(", ")}${optionText(own, "without overlaps")}`,
@@ -182,7 +182,7 @@ export const pgsqlTableDdl: TableDdl = {
     foreignKey: (key) =>
         `${constraintName("pgsql", key.name)}${foreignKeyText("pgsql", key)}${wordsText(key.options, "deferrable")}${optionText(key.options, "not valid")}${optionText(key.options, "not enforced")}`,
     check: ({ name: check, expression, options }) =>
-        `${constraintName("pgsql", check)}CHECK ${enclosed(expression)}${optionText(options, "no inherit")}${optionText(options, "not valid")}${optionText(options, "not enforced")}`,
+        `${constraintName("pgsql", check)}CHECK ${enclosed("pgsql", expression)}${optionText(options, "no inherit")}${optionText(options, "not valid")}${optionText(options, "not enforced")}`,
     createIndex(table, index) {
         const { role, options } = index;
         const { keys, included } = partsOf(index);

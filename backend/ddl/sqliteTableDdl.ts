@@ -18,9 +18,9 @@ function columnText({ name: called, type, nullable, value, options }: Column, ke
     }
     let given = "";
     if (value.from === "default") {
-        given = ` DEFAULT ${plainDefault.test(value.expression) ? value.expression : enclosed(value.expression)}`;
+        given = ` DEFAULT ${plainDefault.test(value.expression) ? value.expression : enclosed("sqlite", value.expression)}`;
     } else if (value.from === "expression") {
-        given = ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`;
+        given = ` GENERATED ALWAYS AS ${enclosed("sqlite", value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`;
     }
     return `${name(called)}${type && ` ${type}`}${own}${nullable ? "" : ` NOT NULL${wordsText(options, "on conflict")}`}${given}${optionText(options, "collate")}`;
 }
@@ -62,7 +62,7 @@ export const sqliteTableDdl: TableDdl = {
     key: (index) =>
         `${constraintName("sqlite", index.name)}${index.role === "primary key" ? "PRIMARY KEY" : "UNIQUE"} (${partsText(index)})${wordsText(index.options, "on conflict")}`,
     foreignKey: (key) => `${constraintName("sqlite", key.name)}${foreignKeyText("sqlite", key)}${wordsText(key.options, "deferrable")}`,
-    check: ({ name: called, expression }) => `${constraintName("sqlite", called)}CHECK ${enclosed(expression)}`,
+    check: ({ name: called, expression }) => `${constraintName("sqlite", called)}CHECK ${enclosed("sqlite", expression)}`,
     createIndex: (table, index) =>
         `CREATE ${index.role === "unique index" ? "UNIQUE " : ""}INDEX ${name(index.name)} ON ${name(table.name)} (${partsText(index)})${optionText(index.options, "where")}`,
     createTable: (table) => table.options.definition || sqliteTableText(table),

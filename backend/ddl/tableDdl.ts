@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { isEnclosed } from "../../language/expressions.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { Check, Column, ForeignKey, Index, ObjectName, Options, Table } from "../metaInfo/schemaModel.ts";
 import { beforeMore } from "./scriptText.ts";
@@ -52,16 +53,8 @@ export const indented = (lines: readonly string[]): string => lines.map((line) =
 export const constraintName = (engine: EngineId, name: string): string => (name === "" ? "" : `CONSTRAINT ${nameInSql(engine, name)} `);
 
 /** Puts an expression in parentheses, unless the server already wrote it that way. */
-export function enclosed(expression: string): string {
-    let depth = 0;
-    const others = /--[^\n]*|\/\*.*?\*\/|'(?:[^'\\]|\\.|'')*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/gs;
-    const code = expression.replaceAll(others, (text) => "x".repeat(text.length));
-    const end = [...code].findIndex((sign) => {
-        depth += Number(sign === "(") - Number(sign === ")");
-        return depth === 0;
-    });
-    return expression.startsWith("(") && end === [...code].length - 1 ? expression : `(${beforeMore(expression)})`;
-}
+export const enclosed = (engine: EngineId, expression: string): string =>
+    isEnclosed(engine, expression) ? expression : `(${beforeMore(expression)})`;
 
 /** Returns the part of a foreign key that all engines write the same way. Their own keywords follow. */
 export function foreignKeyText(engine: EngineId, key: ForeignKey): string {

@@ -61,7 +61,7 @@ function changeEnum(
 }
 
 export const domainRule = (domain: UserType, { name: called, expression }: Check, does: "ADD" | "DROP"): string =>
-    `ALTER DOMAIN ${path(domain)} ${does} CONSTRAINT ${name(called)}${does === "ADD" ? ` CHECK ${enclosed(expression)}` : ""}`;
+    `ALTER DOMAIN ${path(domain)} ${does} CONSTRAINT ${name(called)}${does === "ADD" ? ` CHECK ${enclosed("pgsql", expression)}` : ""}`;
 
 const kindOf = ({ body }: UserType): string => (body.form === "domain" ? "DOMAIN" : "TYPE");
 
@@ -186,7 +186,7 @@ function changeType(from: UserType, to: UserType, surroundings: Surroundings): O
     const checks = surroundings.sameness.pairParts(own.checks, wanted.checks);
     const clauses = [
         ...checks.own.map((check) => `DROP CONSTRAINT ${name(check.name)}`),
-        ...checks.other.map((check) => `ADD CONSTRAINT ${name(check.name)} CHECK ${enclosed(check.expression)}`),
+        ...checks.other.map((check) => `ADD CONSTRAINT ${name(check.name)} CHECK ${enclosed("pgsql", check.expression)}`),
         ...(own.nullable === wanted.nullable ? [] : [wanted.nullable ? "DROP NOT NULL" : "SET NOT NULL"]),
         ...(own.expression === wanted.expression ? [] : [wanted.expression ? `SET DEFAULT ${wanted.expression}` : "DROP DEFAULT"]),
     ];

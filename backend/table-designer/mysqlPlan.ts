@@ -247,7 +247,7 @@ export async function mysqlPlan(found: TableChanges, { ask, count, isOnlyTable }
                 ...(isGiven && isLate && { costs: `Existing rows get no value for ${column.name}.` }),
             });
             if (isLate && column.value.from === "default") {
-                const sql = `ALTER COLUMN ${name(column.name)} SET DEFAULT ${enclosed(column.value.expression)}`;
+                const sql = `ALTER COLUMN ${name(column.name)} SET DEFAULT ${enclosed("mysql", column.value.expression)}`;
                 late.push({ sql, does: "change", about: column.name });
             }
             continue;

@@ -73,7 +73,7 @@ function valueWords({ before, after }: ColumnChange): string {
         case "default":
             return ` DEFAULT ${beforeMore(value.expression)}`;
         case "expression":
-            return ` GENERATED ALWAYS AS ${enclosed(value.expression)} VIRTUAL`;
+            return ` GENERATED ALWAYS AS ${enclosed("oracle", value.expression)} VIRTUAL`;
         case "identity":
             if (before.value.from !== "identity") {
                 throw new Error(`Oracle can't make an existing column (${after.was}) count up. Add a new column that does.`);

@@ -101,7 +101,7 @@ function valueClauses({ before, after }: ColumnChange, isOtherType: boolean): { 
     } else if (wanted.from === "identity") {
         last.push(...(old.from === "identity" ? identityChanges(old, wanted) : [`ADD ${identityText(wanted)}`]));
     } else if (wanted.from === "expression" && !isSame) {
-        last.push(`SET EXPRESSION AS ${enclosed(wanted.expression)}`);
+        last.push(`SET EXPRESSION AS ${enclosed("pgsql", wanted.expression)}`);
     }
     return { first, last };
 }
@@ -346,7 +346,7 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
     const changes = withColumnsMadeAnew(found, isMadeAnew);
     const again = found.keptColumns.filter(isMadeAnew).map(({ after: column }) => column);
     const compute = ({ after: column }: ColumnChange, expression: string): DesignStep => ({
-        sql: alter(`ALTER COLUMN ${name(column.name)} SET EXPRESSION AS ${enclosed(expression)}`),
+        sql: alter(`ALTER COLUMN ${name(column.name)} SET EXPRESSION AS ${enclosed("pgsql", expression)}`),
         does: "change",
         about: column.was!,
         costs: rewriteCost,

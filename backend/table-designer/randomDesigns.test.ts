@@ -5,10 +5,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
+import { unwrapped } from "../../language/expressions.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { addPart, designOf, draftOf, dropPart, movePart, rebase, setPart, type Draft } from "../../src/table-designer/designDraft.ts";
 import { sections, type SectionId } from "../../src/table-designer/sections.ts";
-import { unwrapped } from "../../src/table-designer/writtenNames.ts";
 import { databaseServer, onMysql } from "../../tools/databaseServers.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
@@ -288,7 +288,7 @@ const settled = (engine: EngineId, design: TableDesign): string[] => {
         options,
         columns: design.columns.map(({ was: _was, value, ...rest }) => ({
             ...rest,
-            value: value.from === "expression" ? { ...value, expression: unwrapped(value.expression.replaceAll("`", "")) } : value,
+            value: value.from === "expression" ? { ...value, expression: unwrapped(engine, value.expression.replaceAll("`", "")) } : value,
         })),
         indexes: sorted(design.indexes),
         foreignKeys: sorted(design.foreignKeys),

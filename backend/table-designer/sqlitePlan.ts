@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { blockComment } from "../../language/expressions.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { counted } from "../counted.ts";
@@ -93,18 +94,14 @@ function copiedColumns({ before, after, keptColumns }: TableChanges): { from: st
     return [{ from: number, to: counting ? name(counting.name) : number }, ...copied];
 }
 
-/** Converts a line comment into a block comment, so that text can follow on the same line. */
-const block = (comment: string): string =>
-    comment.startsWith("--") ? `/* ${comment.slice(2).replaceAll("*/", "* /").trim()} */` : comment;
-
 /** Returns the text of the new table with the comments from the old one. */
 function newTable(design: TableDesign, written: string): string {
     const notes = notesOf(written);
     const before = new Map(design.columns.map((column) => [column.name, column.was]));
     return sqliteTableText(
         withKeyNames(design, notes),
-        (column) => (notes.ofColumns.get(before.get(column) ?? "") ?? []).map((comment) => ` ${block(comment)}`).join(""),
-        notes.others.map((comment) => `\n    ${block(comment)}`).join(""),
+        (column) => (notes.ofColumns.get(before.get(column) ?? "") ?? []).map((comment) => ` ${blockComment(comment)}`).join(""),
+        notes.others.map((comment) => `\n    ${blockComment(comment)}`).join(""),
     );
 }
 

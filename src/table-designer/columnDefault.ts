@@ -1,8 +1,9 @@
 // The source of a column's values as one editable text: an expression, `counts up from 100`, or `as (price * count) stored`.
+import { enclosed } from "../../backend/ddl/tableDdl.ts";
 import type { Column, ColumnValue, Options } from "../../backend/metaInfo/schemaModel.ts";
 import { noOptions } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { unwrapped } from "./writtenNames.ts";
+import { typedExpression, unwrapped } from "../../language/expressions.ts";
 
 interface Wording {
     /** The engine's keywords for the first number and the increment; if missing, numbers always start at 1. */
@@ -50,18 +51,18 @@ function valueText(engine: EngineId, value: ColumnValue): string {
         case "nothing":
             return "";
         case "default":
-            return unwrapped(value.expression);
+            return unwrapped(engine, value.expression);
         case "identity": {
             const { [counting?.start ?? ""]: start = "1", [counting?.step ?? ""]: step } = value.options;
             return `counts up from ${start}${step === undefined ? "" : ` by ${step}`}${mayRefuse && !value.always ? unlessGiven : ""}`;
         }
         case "expression":
-            return `as (${unwrapped(value.expression)})${value.stored ? " stored" : ""}`;
+            return `as ${enclosed(engine, unwrapped(engine, value.expression))}${value.stored ? " stored" : ""}`;
     }
 }
 
 const counts = /^counts up(?: from (-?\d+))?(?: by (-?\d+))?( unless given)?$/i;
-const computes = /^(?:generated always )?as\s*\((.*)\)\s*(stored|persisted|virtual)?$/is;
+const computes = /^(?:generated always )?as\b(.*?)(stored|persisted|virtual)?$/is;
 
 function valueOf(engine: EngineId, before: ColumnValue, text: string): ColumnValue {
     if (text === valueText(engine, before)) {
@@ -85,9 +86,11 @@ function valueOf(engine: EngineId, before: ColumnValue, text: string): ColumnVal
         const always = engine === "mssql" || (mayRefuse && isFree === undefined);
         return { from: "identity", always, options: Object.keys(options).length > 0 ? options : noOptions };
     }
-    const [isComputed, expression = "", kept] = computes.exec(text) ?? [];
+    const written = typedExpression(engine, text);
+    const [isComputed, behind = "", kept] = computes.exec(written) ?? [];
     if (isComputed !== undefined) {
-        if (expression.trim() === "") {
+        const expression = unwrapped(engine, behind.trim());
+        if (expression === "") {
             throw new Error("The brackets are empty. Enter an expression, such as price * quantity.");
         }
         return { from: "expression", expression, stored: kept !== undefined && kept.toLowerCase() !== "virtual" };
@@ -95,7 +98,7 @@ function valueOf(engine: EngineId, before: ColumnValue, text: string): ColumnVal
     if (/^\d{4}-\d\d-\d\d$/.test(text)) {
         throw new Error(`Without quotes, this is a subtraction. Write '${engine === "mssql" ? text.replaceAll("-", "") : text}'.`);
     }
-    return { from: "default", expression: text };
+    return { from: "default", expression: written };
 }
 
 const onUpdate = "on update";

@@ -19,7 +19,7 @@ import {
 } from "./designDraft.ts";
 import { sections } from "./sections.ts";
 import { partsText, readParts, readTarget, targetText } from "./keyText.ts";
-import { readName, splitOutside, storedName, unwrapped, writtenName } from "./writtenNames.ts";
+import { readName, splitOutside, storedName, writtenName } from "./writtenNames.ts";
 
 const column = (name: string, more: Partial<Column> = {}): Column & { was: string } => ({
     name,
@@ -166,7 +166,6 @@ test("the text of a cell can be typed back in", () => {
     for (const target of ["part (id)", 'sales."Big (one)" (a, "b (c)")', "other"]) {
         expect(targetText(draft, readTarget(draft, target))).toBe(target);
     }
-    expect(unwrapped("((a > 0) and (b = ')'))")).toBe("(a > 0) and (b = ')')");
 });
 
 test.each([

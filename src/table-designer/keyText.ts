@@ -2,15 +2,17 @@
 import { renamedIn } from "../../backend/table-designer/columnsInSql.ts";
 import { noOptions, type ForeignKey, type IndexPart, type Options } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { typedExpression, unwrapped } from "../../language/expressions.ts";
 import { columnName, idsByName, namesById, type Draft } from "./designDraft.ts";
-import { nameAmong, readName, splitOutside, unwrapped, writtenName } from "./writtenNames.ts";
+import { nameAmong, readName, splitOutside, writtenName } from "./writtenNames.ts";
 
 /** Returns an expression as users read it. In the draft, it refers to columns by their ids. */
 export const shownSql = (draft: Draft, engine: EngineId, expression: string): string =>
-    unwrapped(renamedIn(engine, expression, namesById(draft)));
+    unwrapped(engine, renamedIn(engine, expression, namesById(draft)));
 
 /** Returns the typed expression as the draft stores it. */
-export const typedSql = (draft: Draft, engine: EngineId, text: string): string => renamedIn(engine, text, idsByName(draft));
+export const typedSql = (draft: Draft, engine: EngineId, text: string): string =>
+    renamedIn(engine, typedExpression(engine, text), idsByName(draft));
 
 const columnsNow = (draft: Draft): { id: string; name: string }[] =>
     draft.columns.filter(({ isDropped }) => !isDropped).map(({ id, now }) => ({ id, name: now.name }));

@@ -45,16 +45,3 @@ export const storedName = (engine: EngineId, typed: string): string =>
 /** Finds the name that the user means. Case matters only if several names differ in nothing else. */
 export const nameAmong = (names: readonly string[], typed: string): string | undefined =>
     names.find((name) => name === typed) ?? names.find((name) => name.toLowerCase() === typed.toLowerCase());
-
-/** Removes the parentheses that servers put around a complete condition. */
-export function unwrapped(condition: string): string {
-    if (!condition.startsWith("(") || !condition.endsWith(")")) {
-        return condition;
-    }
-    let depth = 0;
-    const end = [...condition.matchAll(/--[^\n]*|'(?:[^']|'')*'|"(?:[^"]|"")*"|[()]/g)].find(([sign]) => {
-        depth += sign === "(" ? 1 : sign === ")" ? -1 : 0;
-        return depth === 0;
-    });
-    return end?.index === condition.length - 1 ? unwrapped(condition.slice(1, -1)) : condition;
-}
