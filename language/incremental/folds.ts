@@ -20,33 +20,41 @@ export function foldsOf({ text, tree }: ScriptTree): Fold[] {
     let comment: Fold | undefined;
     let lastStart = -1;
 
-    function add(cursor: TreeCursor): void {
-        const { row: start, column } = cursor.startPosition;
+    function addComment({ startPosition, endPosition, startIndex }: TreeCursor): void {
+        const { row: start, column } = startPosition;
+        const { row: end } = endPosition;
+        if (text.slice(startIndex - column, startIndex).trim() !== "") {
+            return;
+        }
+        // Line comments on successive lines are one comment.
+        if (comment?.end === start - 1 && start === end) {
+            comment.end = end;
+        } else {
+            comment = { start, end, isComment: true };
+            folds.push(comment);
+        }
+    }
+
+    /** Returns whether there may be more folds inside. */
+    function addPart(cursor: TreeCursor): boolean {
+        const { row: start } = cursor.startPosition;
         const { row: end } = cursor.endPosition;
-        if (cursor.nodeType === "comment") {
-            const { startIndex } = cursor;
-            if (text.slice(startIndex - column, startIndex).trim() !== "") {
-                return;
-            }
-            // Line comments on successive lines are one comment.
-            if (comment?.end === start - 1 && start === end) {
-                comment.end = end;
-            } else {
-                comment = { start, end, isComment: true };
-                folds.push(comment);
-            }
-        } else if (cursor.nodeIsNamed && start < end && start > lastStart) {
+        if (start < end && start > lastStart) {
             lastStart = start;
             folds.push({ start, end: withoutClosing.has(cursor.nodeType) ? end : end - 1, isComment: false });
         }
+        return start < end;
     }
 
     const cursor = tree.walk();
     let isWithin = cursor.gotoFirstChild();
     while (isWithin) {
-        add(cursor);
-        const hasLines = cursor.nodeIsNamed && cursor.startPosition.row < cursor.endPosition.row;
-        if (hasLines && cursor.gotoFirstChild()) {
+        // Every property of a cursor takes time to read, and a large script has millions of words.
+        if (!cursor.nodeIsNamed) {
+            if (cursor.nodeType === "comment") {
+                addComment(cursor);
+            }
+        } else if (addPart(cursor) && cursor.gotoFirstChild()) {
             continue;
         }
         while (isWithin && !cursor.gotoNextSibling()) {
