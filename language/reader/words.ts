@@ -34,8 +34,8 @@ const sorts: Record<EngineId, readonly Sort[]> = {
     mysql: sortsOf(/[\w@$]/),
 };
 
-/** Strings, quoted names and comments start with one of these. */
-const opening = /['"`[\-/#$]/;
+/** Whether a string, a quoted name or a comment may start with an ASCII character. */
+const mayOpen = Array.from({ length: 128 }, (_, code) => /['"`[\-/#$]/.test(String.fromCharCode(code)));
 
 /**
  * Returns the words and signs in a part of the code. This needs no grammar, so no mistake can stop it. It has to be fast, because a long
@@ -60,22 +60,26 @@ export function wordsIn(text: string, engine: EngineId, start = 0, end = text.le
                 next++;
             }
         }
+        const quiet = mayOpen[text.charCodeAt(at)] ? Math.min(quietEnd(text, at, lexis), end) : at;
         const mark = text.charAt(at);
-        const quiet = opening.test(mark) ? Math.min(quietEnd(text, at, lexis), end) : at;
-        const isQuiet = quiet > at;
-        next = isQuiet ? quiet : next;
-        if (isQuiet && /[-/#]/.test(mark)) {
-            continue;
+        if (quiet > at) {
+            next = quiet;
+            if (/[-/#]/.test(mark)) {
+                continue;
+            }
+            const kind = stringQuotes.includes(mark) ? "string" : "name";
+            const before = words.at(-1);
+            const isPrefixed = kind === "string" && before?.end === at && /^(?:N|E|Q|NQ)$/.test(before.key);
+            const first = isPrefixed ? words.pop()!.start : at;
+            words.push({ kind, key: "", content: text.slice(at + 1, next - 1).toUpperCase(), start: first, end: next, depth });
+        } else if (next - at > 1 || (sort === "word" && !/[@#$]/.test(mark))) {
+            const key = text.slice(at, next).toUpperCase();
+            words.push({ kind: "word", key, content: key, start: at, end: next, depth });
+        } else {
+            depth -= mark === ")" && depth > 0 ? 1 : 0;
+            words.push({ kind: "sign", key: mark, content: mark, start: at, end: next, depth });
+            depth += mark === "(" ? 1 : 0;
         }
-        const isWord = next - at > 1 || (sort === "word" && !/[@#$]/.test(mark));
-        const kind = isQuiet ? (stringQuotes.includes(mark) ? "string" : "name") : isWord ? "word" : "sign";
-        const content = (isQuiet ? text.slice(at + 1, next - 1) : text.slice(at, next)).toUpperCase();
-        depth -= content === ")" && !isQuiet && depth > 0 ? 1 : 0;
-        const before = words.at(-1);
-        const isPrefixed = kind === "string" && before?.end === at && /^(?:N|E|Q|NQ)$/.test(before.key);
-        const first = isPrefixed ? words.pop()!.start : at;
-        words.push({ kind, key: isQuiet ? "" : content, content, start: first, end: next, depth });
-        depth += content === "(" && !isQuiet ? 1 : 0;
     }
     return words;
 }
