@@ -329,6 +329,17 @@ test.each([
     expect(steps.map(({ sql }) => sql)).toEqual(wanted.map((clause) => `ALTER TABLE SHOP.CUSTOMER ${clause}`));
 });
 
+test.each([
+    ["PK", "DROP PRIMARY KEY DROP INDEX"],
+    ["IX", "DROP CONSTRAINT PK"],
+])("Oracle's key is dropped with its index, unless that is a wider one: %s", async (used, change) => {
+    const wider = index("IX", "index", ["ID", "PHONE"]);
+    const before = designOf({ ...tables.oracle, indexes: [index("PK", "primary key", ["ID"]), wider] });
+    const ask = async ({ text }: { text: string }) => (text.includes("c.index_name") ? [["PK", used]] : []);
+    const [first] = await planDesignerSave("oracle", before, { ...before, indexes: [wider] }, { ...server, ask });
+    expect(first!.sql).toBe(`ALTER TABLE SHOP.CUSTOMER ${change}`);
+});
+
 test("the statements for SQL Server and Oracle", async () => {
     for (const [engine, change, statements] of cases) {
         counted.length = 0;

@@ -37,6 +37,10 @@ const isLarge = (type: string): boolean => /^(?:n?clob|blob|bfile|json|xmltype)\
 const referringKeys = `select c.table_name, c.constraint_name from all_constraints c where c.constraint_type = 'R'
     and c.r_owner = :1 and c.r_constraint_name = :2 and (c.owner <> :1 or c.table_name <> :3)`;
 
+/** The index that each key uses. It may have more columns than the key, and serve others. */
+const indexesOfKeys = `select c.constraint_name, c.index_name from all_constraints c where c.constraint_type in ('P', 'U')
+    and c.owner = :1 and c.table_name = :2`;
+
 /** The server stores NOT NULL as a check. Its text can't be part of a condition. */
 const ownChecks = `select c.search_condition from all_constraints c where c.constraint_type = 'C' and c.status = 'ENABLED'
     and c.owner = :1 and c.table_name = :2`;
@@ -114,6 +118,10 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
         && !("indextype is" in part.options)
         && (part.role === "index" || dividingNow.every((name) => part.parts.some(({ column }) => column === name)));
 
+    const keyIndexes = changes.indexes.dropped.some(isKey)
+        ? await server.ask({ text: indexesOfKeys, parameters: [before.schema, before.name] })
+        : [];
+    const indexOf = new Map(keyIndexes.map(([key, index]) => [key, index]));
     /**
      * After an import with Data Pump, and wherever the index is older than its key, the index would stay: it would take the name of the next
      * key, and go on refusing equal values. `before` has the names that the columns still have.
@@ -121,10 +129,10 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
     function dropConstraint(part: Index | ForeignKey | Check): string {
         const key = "role" in part ? before.indexes.find((index) => isKey(index) && index.name === part.name) : undefined;
         const names = key?.parts.map(({ column }) => column) ?? [];
-        const mayShareIndex = before.indexes.some(
-            (other) => other !== key && names.every((column) => other.parts.slice(0, names.length).some((own) => own.column === column)),
-        );
-        return !key || mayShareIndex || "disable" in key.options
+        const own = indexOf.get(part.name);
+        const sharesIndex =
+            own !== undefined && before.indexes.some((other) => other !== key && (other.name === own || indexOf.get(other.name) === own));
+        return !key || sharesIndex || "disable" in key.options
             ? alter(`DROP CONSTRAINT ${name(part.name)}`)
             : alter(`DROP ${key.role === "primary key" ? "PRIMARY KEY" : `UNIQUE (${namesInSql("oracle", names)})`} DROP INDEX`);
     }

@@ -192,9 +192,12 @@ class PlSqlBlocks extends WordBlocks {
                 }
                 break;
             case "declare":
+                // A trigger may be for a column called BODY.
+                this.#head = undefined;
                 this.#open.push("declarations");
                 break;
             case "begin":
+                this.#head = undefined;
                 // A package's own block ends together with the package.
                 if (last === "declarations" || last === "members") {
                     this.#open.pop();

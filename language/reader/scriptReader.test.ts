@@ -51,12 +51,13 @@ test.each<[EngineId, string, string[]]>([
     ],
     [
         "oracle",
-        "create -- pay;\n/* it */ procedure p is begin null; end;\n-- next\ncreate type t as object (a number);\ngrant x to y;\nbegin set_x; end;\n.\nrun;\ncol a for a9\nset transaction read only;",
+        "create -- pay;\n/* it */ procedure p is begin null; end;\n-- next\ncreate type t as object (a number);\ngrant x to y;\nbegin set_x; end;\n.\nrun;\ncreate trigger t before update of body on m begin if a is null then b; end if; end;\ncol a for a9\nset transaction read only;",
         [
             "create -- pay;\n/* it */ procedure p is begin null; end;",
             "create type t as object (a number);",
             "grant x to y",
             "begin set_x; end;",
+            "create trigger t before update of body on m begin if a is null then b; end if; end;",
             "column(a for a9)",
             "set transaction read only",
         ],
