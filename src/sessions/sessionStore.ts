@@ -66,11 +66,16 @@ export function followSessions(): void {
 
 const failed = ({ message }: Error): unknown => tell(message, { failed: true });
 
-/** Opens a session, also in place of a lost one. The session's state shows the outcome. */
+/** The owners for which the user has cancelled the current attempt to connect. */
+const cancelledOpenings = new Set<string>();
+
+/** Opens a session, also in place of a lost one. The session's state shows the outcome. Returns false if the user has cancelled. */
 export async function connectSession(owner: string, connection: string, database?: string, onlyReads?: boolean): Promise<boolean> {
+    cancelledOpenings.delete(owner);
     try {
         await sessionRequests.connect(owner, connection, database, onlyReads);
-        return true;
+        // The session may have opened at the moment of the cancel.
+        return !cancelledOpenings.has(owner);
     } catch {
         return false;
     }
@@ -89,6 +94,9 @@ async function askWhileRunning<Id extends string>(owner: string, question: Quest
 
 /** Cancels the running statement. If the server can't stop it, offers to end the session and explains what would be lost. */
 export async function cancelRun(owner: string): Promise<void> {
+    if (sessionOf(owner).state.phase === "opening") {
+        cancelledOpenings.add(owner);
+    }
     if (!(await sessionRequests.cancel(owner)) && isRunning(sessionOf(owner).state)) {
         const choice = await askWhileRunning(owner, {
             title: "The server hasn't answered yet. End the session?",
