@@ -53,8 +53,12 @@ function hear(path: string, state: FileState | null): void {
     }
 }
 
+/** A path comes twice if two scripts have the same file. Watching starts again with the second one, which then learns the file's state. */
 const pathsNow = (): string[] =>
-    [...new Set(useWorkspaceStore.getState().tabs.flatMap(({ id }) => scriptStateOf(id)?.file?.path ?? []))].toSorted();
+    useWorkspaceStore
+        .getState()
+        .tabs.flatMap(({ id }) => scriptStateOf(id)?.file?.path ?? [])
+        .toSorted();
 
 let watched = "";
 let watching: ReturnType<typeof fileRequests.watch> | undefined;
@@ -67,7 +71,7 @@ function watch(): void {
     }
     watched = wanted;
     watching?.cancel();
-    watching = paths.length > 0 ? fileRequests.watch(paths).onPart(({ path, state }) => hear(path, state)) : undefined;
+    watching = paths.length > 0 ? fileRequests.watch([...new Set(paths)]).onPart(({ path, state }) => hear(path, state)) : undefined;
     watching?.catch(() => {
         if (watched === wanted) {
             watched = "";
