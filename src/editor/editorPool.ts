@@ -1,4 +1,5 @@
 import { changeCodeSize, useAppStore } from "../stores/appStore.ts";
+import { bindSuggestionKeys } from "./acceptSuggestion.ts";
 import { codeLook, editorOptions } from "./editorOptions.ts";
 import { followTheme } from "./editorTheme.ts";
 import { monaco, type CodeEditor } from "./monaco.ts";
@@ -11,11 +12,7 @@ const mostIdle = 3;
 const ownOptions = new WeakMap<CodeEditor, monaco.editor.IEditorOptions>();
 
 followTheme();
-monaco.editor.addKeybindingRule({
-    keybinding: monaco.KeyCode.Tab,
-    command: "focusAndAcceptSuggestion",
-    when: "suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion && textInputFocus",
-});
+bindSuggestionKeys();
 
 function makeEditor(): CodeEditor {
     const place = document.createElement("div");

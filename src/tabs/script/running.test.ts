@@ -220,8 +220,10 @@ test("completion offers the connected database's tables, and their columns after
     await keyboard.type("\nselect * from prod");
     await isOffered("product", "d");
     await keyboard.press("Tab");
-    await keyboard.type(" p where p.pr");
-    await isOffered("price", "r");
+    await keyboard.type(" p where p.");
+    await isOffered("price", ".");
+    // Tab is often faster than the answer to the newest letters. The list still begins with another column.
+    await keyboard.type("pr");
     await keyboard.press("Tab");
     await window.page.locator(".view-line", { hasText: "select * from product p where p.price" }).waitFor();
     // The editor has added the closing quote.
