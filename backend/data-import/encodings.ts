@@ -63,6 +63,26 @@ function wordAround(bytes: Uint8Array): Uint8Array {
     return Uint8Array.from(bytes.subarray(from, to));
 }
 
+/** The encodings in which spreadsheets save text files, by the user's language. Everywhere else, it is Windows-1252. */
+const usualEncodings: [encoding: Encoding, languages: string][] = [
+    ["windows-1250", "cs sk hu pl hr sl bs ro sq"],
+    ["windows-1251", "ru uk be bg mk"],
+    ["windows-1253", "el"],
+    ["windows-1254", "tr az"],
+    ["windows-1255", "he"],
+    ["windows-1256", "ar fa"],
+    ["windows-1257", "et lv lt"],
+    ["shift_jis", "ja"],
+    ["big5", "zh-TW zh-HK"],
+    ["gb18030", "zh"],
+    ["euc-kr", "ko"],
+];
+
+function usualEncoding(language: string): Encoding | undefined {
+    const [short] = language.split("-") as [string];
+    return usualEncodings.find(([, languages]) => languages.split(" ").some((own) => own === language || own === short))?.[0];
+}
+
 /** What would make no sense in Windows-1252, by the encoding that spreadsheets use where it does. */
 const foreign: [Encoding, RegExp][] = [
     // Two characters in a row, which would be quotes, dashes and the like. A line may consist of dashes.
@@ -99,9 +119,13 @@ function isMostlyUtf8(bytes: Uint8Array): boolean {
 const isAllUtf8 = (bytes: Buffer): boolean => isUtf8(bytes) && (!polishCapitals.test(bytes.toString("latin1")) || isMostlyUtf8(bytes));
 
 /** Guesses the encoding of a text that isn't valid UTF-8. */
-function localEncoding(bytes: Uint8Array): Encoding {
+function localEncoding(bytes: Uint8Array, language: string): Encoding {
     if (isMostlyUtf8(bytes)) {
         return "utf-8";
+    }
+    const usual = usualEncoding(language);
+    if (usual && isValid(bytes, usual)) {
+        return usual;
     }
     const text = Buffer.from(bytes).toString("latin1");
     return foreign.find(([encoding, pattern]) => pattern.test(text) && isValid(bytes, encoding))?.[0] ?? "windows-1252";
@@ -113,6 +137,11 @@ class EncodingSearch {
     private isFirst = true;
     /** Whether there were valid characters of UTF-8 that ASCII doesn't have. */
     private hasUtf8 = false;
+    private readonly language: string;
+
+    constructor(language: string) {
+        this.language = language;
+    }
 
     /** Returns the encoding as soon as a piece has settled it. */
     add(piece: Uint8Array): FoundEncoding | undefined {
@@ -131,23 +160,24 @@ class EncodingSearch {
             this.hasUtf8 ||= !isAscii(whole);
             return undefined;
         }
-        return { encoding: this.hasUtf8 ? "utf-8" : localEncoding(bytes), word: wordAround(bytes) };
+        return { encoding: this.hasUtf8 ? "utf-8" : localEncoding(bytes, this.language), word: wordAround(bytes) };
     }
 
     /** If all bytes were valid UTF-8, that is the encoding. */
     end(): FoundEncoding {
         return this.rest.length > 0 && !this.hasUtf8
-            ? { encoding: localEncoding(this.rest), word: wordAround(this.rest) }
+            ? { encoding: localEncoding(this.rest, this.language), word: wordAround(this.rest) }
             : { encoding: "utf-8" };
     }
 }
 
-/** Detects the encoding from the beginning of a file, which may end within a character. */
-export const encodingOf = (start: Uint8Array): FoundEncoding => new EncodingSearch().add(start) ?? { encoding: "utf-8" };
+/** Detects the encoding from the beginning of a file, which may end within a character. `language` is the user's, such as "cs-CZ". */
+export const encodingOf = (start: Uint8Array, language = ""): FoundEncoding =>
+    new EncodingSearch(language).add(start) ?? { encoding: "utf-8" };
 
 /** Reads the complete file unless its first bytes settle the encoding: the only letter that isn't valid UTF-8 may be the last one. */
-export async function findEncoding(file: string): Promise<FoundEncoding> {
-    const search = new EncodingSearch();
+export async function findEncoding(file: string, language = ""): Promise<FoundEncoding> {
+    const search = new EncodingSearch(language);
     for await (const piece of createReadStream(file, { highWaterMark: 1 << 20 }) as AsyncIterable<Buffer>) {
         const found = search.add(piece);
         if (found) {

@@ -184,6 +184,9 @@ test("the encoding is detected from all bytes, since the only unusual letter may
     expect((await look(Buffer.from("1;5 z\xb3\n2;FA\xa3SZ\n", "latin1"))).shown[0]!.values).toEqual(["1", "5 zł"]);
     expect((await look(Buffer.from("1;SP\xd3\xa3KA\n2;SP\xd3\xa3KA\n", "latin1"))).shown[0]!.values).toEqual(["1", "SPÓŁKA"]);
     expect((await look(Buffer.from("1,\x82\xc6\x82\xc8\x82\xe8\x82\xcc\n", "latin1"))).shown[0]!.values).toEqual(["1", "となりの"]);
+    const czech = Buffer.from("1,Ji\xf8\xed\n", "latin1");
+    expect((await look(czech, { language: "cs-CZ" })).shown[0]!.values).toEqual(["1", "Jiří"]);
+    expect((await look(czech, { language: "de" })).form).toMatchObject({ encoding: "windows-1252" });
     const utf16 = await look(Buffer.from("\uFEFFid\tname\r\n1\tZoë\r\n", "utf16le"));
     expect(utf16.form).toMatchObject({ encoding: "utf-16le", delimiter: "\t" });
     expect(written(utf16)).toEqual(["id integer(32)", "name text"]);
@@ -256,6 +259,12 @@ test.each<[what: string, text: string, columns: string[], rows: number]>([
         "size\tweight\tage\nMia\t1.5\t2.5\t30\nTom\t1.7\t2.8\t40\n",
         [" text", " decimal(10,2)", " decimal(10,2)", " integer(32)"],
         3,
+    ],
+    [
+        "a last column that only the first lines show, as spreadsheets write it",
+        `${rowsOf(16, (at) => `${at},Mia,`)}${rowsOf(50, (at) => `${at},Tom`)}7,Ann,x\n`,
+        [" integer(32)", " text", " text"],
+        67,
     ],
     ["files joined together with their names", "id,name\n1,Mia\nid,name\n2,Tom\n", ["id integer(32)", "name text"], 3],
     ["a first row that comes again", "Mia,1\nMia,1\nTom,2.5\nMia,1\n", [" text", " decimal(10,2)"], 4],

@@ -35,17 +35,21 @@ async function startOf(file: string): Promise<{ start: Uint8Array; size: number;
 
 const begins = (start: Uint8Array, ...signs: number[]): boolean => signs.every((sign, at) => start[at] === sign);
 
+/** Spreadsheets write all separators in this many lines. In the others, they leave out those behind the last value. */
+const fullLines = 16;
+
 const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).filter((each) => each !== written.nothing).length;
 
 /**
  * Returns the number of values per line, and how many lines have it. Some programs end each line with a delimiter, except the one with the
- * names. `first` is the number of values in the first line, and `alike` how many lines have as many.
+ * names. `first` is the number of values in the first line, and `alike` how many lines have as many. `fullWidth` is that of the first lines if
+ * the others may leave out empty values at their end.
  */
 function widthOf(
     text: string,
     delimiter: string,
     quotes: Pick<DelimitedForm, "hasSlashes" | "areQuotesText">,
-): { width: number; more: number; fitting: number; first: number; alike: number } {
+): { width: number; more: number; fitting: number; first: number; alike: number; fullWidth: number | undefined } {
     const times = new Map<number, number>();
     /** The number of values up to the last one that isn't empty, for the lines with each number of values. */
     const filled = new Map<number, number>();
@@ -76,6 +80,7 @@ function widthOf(
         fitting: times.get(usual) ?? 0,
         first,
         alike: times.get(first) ?? 0,
+        fullWidth: counts.length > fullLines && counts.slice(0, fullLines).every((count) => count === counts[0]) ? counts[0] : undefined,
     };
 }
 
@@ -96,7 +101,7 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
     const plain = widthOf(text, delimiter, { areQuotesText });
     const slashed = !areQuotesText && hasSlashedQuotes(text, delimiter) ? widthOf(text, delimiter, { hasSlashes: true }) : undefined;
     const hasSlashes = slashed !== undefined && slashed.fitting >= plain.fitting;
-    const { width, more, first, alike } = hasSlashes ? slashed : plain;
+    const { width, more, first, alike, fullWidth = 0 } = hasSlashes ? slashed : plain;
     const form = {
         kind: "delimited",
         encoding,
@@ -108,6 +113,9 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         ...(areQuotesText && { areQuotesText }),
         ...(known.keepsEmpty && { keepsEmpty: true }),
     } as const;
+    if (fullWidth > width && width > 1) {
+        return { ...form, width: fullWidth, endsEarly: true };
+    }
     if (known.hasNames === false) {
         return form;
     }
@@ -219,7 +227,7 @@ function createTextLook(
 
 /** Returns a first guess from the beginning of a text while the complete file is still being read. */
 export function glance(start: Uint8Array, size: number, known: FileKnown): FileSeen {
-    const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : encodingOf(start);
+    const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : encodingOf(start, known.language);
     const text = textOf(start, encoding);
     const look = createTextLook(textForm(text, encoding, known), known);
     look.write(text);
@@ -311,7 +319,7 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     if (shown.length < size) {
         await tell({ start: shown, size });
     }
-    const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : await findEncoding(file);
+    const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : await findEncoding(file, known.language);
     if (!encoding.startsWith("utf-16") && start.includes(0)) {
         throw new Error("This isn't a text file. CSV, JSON and XLSX files can be imported.");
     }

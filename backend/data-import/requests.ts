@@ -47,6 +47,8 @@ export interface RowsSeen extends Required<Pick<RowsKnown, "hasNames" | "decimal
 
 /** The settings for a file that the user has chosen. All others are guessed. */
 export interface FileKnown extends RowsKnown {
+    /** The user's language, such as "cs-CZ". Text files from spreadsheets have an encoding that suits it. */
+    language?: string;
     encoding?: Encoding;
     delimiter?: string;
     sheet?: string;

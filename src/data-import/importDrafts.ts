@@ -121,7 +121,8 @@ export async function readIfChanged(tab: string): Promise<void> {
 }
 
 async function look(tab: string, work: Work): Promise<void> {
-    const { file, known } = work.state;
+    const { file } = work.state;
+    const known = { ...work.state.known, language: navigator.language };
     // The same file may be read again before the first answer arrives.
     const own = Symbol();
     work.look = own;
