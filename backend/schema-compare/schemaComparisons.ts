@@ -2,6 +2,7 @@ import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { nameInSql } from "../../language/sqlNames.ts";
 import { checkPlace, placeOf, type Target } from "../connections/savedConnection.ts";
 import type { ComparePlace } from "../data-compare/compareTypes.ts";
 import { consoleScript } from "../ddl/scriptText.ts";
@@ -185,11 +186,12 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
         },
         async script(tab, shown) {
             const comparison = known(tab);
+            const { engine, objects } = comparison;
             const { ahead, steps } = await planOf(comparison, shown);
-            return consoleScript(
-                comparison.engine,
-                [...ahead, ...steps].map(({ sql }) => sql),
-            );
+            // The texts of Oracle's programs rarely contain the schema, and another login may run the script.
+            const [{ schema = "" } = {}] = engine === "oracle" ? objects : [];
+            const place = schema ? [`ALTER SESSION SET CURRENT_SCHEMA = ${nameInSql(engine, schema)}`] : [];
+            return consoleScript(engine, [...place, ...[...ahead, ...steps].map(({ sql }) => sql)]);
         },
         run: {
             async lasting({ signal, send }, tab, shown): Promise<ChangesMade> {
