@@ -71,7 +71,8 @@ async function runBatch({ connection, lifeline, statements }: MssqlBatchSession,
             }
         });
         onStatementEnd(request, (end) => {
-            const showedRows = results.end(end.sqlError ? "cut off" : "complete");
+            // After a cancel, the driver drops all rows.
+            const showedRows = results.end(end.sqlError || request.canceled ? "cut off" : "complete") || request.canceled;
             const changed = statements.statementEnded(end, showedRows, connection.inTransaction, (message) => sink.message(message));
             if (changed !== undefined) {
                 sink.changed(changed);

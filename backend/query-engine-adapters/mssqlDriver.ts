@@ -70,8 +70,9 @@ const statementEnded = "pelquin:statementEnded";
 
 for (const name of ["onDone", "onDoneInProc"] as const) {
     const pass = RequestTokenHandler.prototype[name] as (token: MssqlStatementEnd) => void;
-    RequestTokenHandler.prototype[name] = function (this: RequestTokenHandler, token: MssqlStatementEnd) {
-        if (!this.request.canceled) {
+    RequestTokenHandler.prototype[name] = function (this: RequestTokenHandler, token: MssqlStatementEnd & { sqlError: boolean }) {
+        // The server may report the completed statements of a batch only when the next one is cancelled.
+        if (!this.request.canceled || !token.sqlError) {
             (this.request as NodeJS.EventEmitter).emit(statementEnded, token);
         }
         pass.call(this, token);

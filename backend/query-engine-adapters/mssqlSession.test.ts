@@ -202,6 +202,19 @@ test("if a cancel ends the transaction, that is said at once and not with the ne
     expect((await recordRun(session, "begin, insert")).told).toEqual([{ changed: 3 }]);
 });
 
+test("what a batch has changed before it is cancelled is reported, even if the server only says so then", async () => {
+    const session = await open((_batch, conversation) => {
+        const rows = Buffer.concat([oneRow("1"), say.done({ rows: 1 })]);
+        conversation.lastWords = Buffer.concat([say.transactionBegins(7), say.done({ rows: 3, kind: "update" }), rows]);
+        return undefined;
+    });
+    const running = recordRun(session, "begin, update, select, wait");
+    await wait(100);
+    session.cancel();
+    expect((await running).told).toMatchObject([{ changed: 3 }, { severity: "info" }]);
+    expect(session.transaction()).toBe("open");
+});
+
 test("actual plans follow the results, and nothing is sent between two batches with plans", async () => {
     const plan = `<ShowPlanXML xmlns="http://schemas.microsoft.com/sqlserver/2004/07/showplan" Version="1.5"/>`;
     const batches: string[] = [];

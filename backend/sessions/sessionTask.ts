@@ -166,7 +166,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 pendingRows = undefined;
             } else if (engine === "mysql" && succeeded && beginsNext(statement.text)) {
                 pendingRows = 0;
-            } else if (succeeded && !statement.takenBack && hidesChanges(statement.text, engine, isCounted)) {
+            } else if ((succeeded || engine === "mssql") && !statement.takenBack && hidesChanges(statement.text, engine, isCounted)) {
+                // In SQL Server, a batch that fails keeps what it has changed before.
                 pendingRows = undefined;
             }
             return succeeded;
