@@ -30,9 +30,9 @@ const tableQueries = (only: (view: string) => string) =>
             `select i.table_name, i.column_name, i.generation_type from all_tab_identity_cols i where i.owner = ${here}${only("i")}`,
         ),
         constraints: catalogQuery(
-            "table name type targetOwner targetConstraint onDelete status deferrable deferred generated index",
+            "table name type targetOwner targetConstraint onDelete status deferrable deferred generated index validated",
             `select c.table_name, c.constraint_name, c.constraint_type, c.r_owner, c.r_constraint_name, c.delete_rule, c.status, c.deferrable, c.deferred,
-                c.generated, c.index_name
+                c.generated, c.index_name, c.validated
             from all_constraints c where c.owner = ${here}${only("c")} and c.constraint_type in ('P', 'U', 'R', 'C') order by c.table_name, c.constraint_name`,
         ),
         checks: catalogQuery(

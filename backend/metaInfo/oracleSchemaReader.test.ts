@@ -39,7 +39,7 @@ test("the structure of an Oracle schema", async () => {
                 targetTable: "EMPLOYEES",
                 targetColumns: ["ID"],
                 onDelete: "set null",
-                options: { deferrable: "initially deferred" },
+                options: { deferrable: "initially deferred", "enable novalidate": "" },
             },
         ],
         checks: [{ name: "LONG_NAME", expression: "length(name) > 1 -- as agreed\n", options: { disable: "" } }],

@@ -214,7 +214,8 @@ class OracleStructure {
                 continue;
             }
             const named = constraint.generated !== "GENERATED NAME";
-            const options = stateOf(constraint);
+            const isUnchecked = constraint.status === "ENABLED" && constraint.validated === "NOT VALIDATED";
+            const options = optionsOf({ ...stateOf(constraint), "enable novalidate": when(isUnchecked) });
             if (constraint.type === "R") {
                 const target = targets.get(`${constraint.targetOwner} ${constraint.targetConstraint}`) ?? [];
                 owner.foreignKeys.push({

@@ -62,8 +62,8 @@ const idleOptions: Partial<Record<EngineId, readonly string[]>> = {
     mssql: ["start with", "default constraint", "not trusted"],
     // Another server has other accounts.
     mysql: ["check", "definer"],
-    // Changing a table makes its programs invalid until they are used again.
-    oracle: ["invalid"],
+    // Changing a table makes its programs invalid until they are used again. Whether a constraint was checked says something about the rows.
+    oracle: ["invalid", "enable novalidate"],
 };
 
 /** In MySQL, the number in brackets is a display width, which newer servers leave out. */

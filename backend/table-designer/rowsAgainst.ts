@@ -72,7 +72,7 @@ export async function rowsAgainst(
                   fails: `${counted(twice, "value")} of ${what} ${twice === 1 ? "occurs" : "occur"} in several rows.`,
               };
     }
-    if (["not valid", "not trusted", "not enforced", "disable"].some((word) => word in part.options)) {
+    if (["not valid", "not trusted", "not enforced", "disable", "enable novalidate"].some((word) => word in part.options)) {
         return {};
     }
     if ("expression" in part) {
