@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
-import { mentions, renamedIn } from "./columnsInSql.ts";
+import { mentions, renamedIn, withQuotedColumns } from "./columnsInSql.ts";
 
 test.each<[EngineId, string, string, boolean]>([
     ["pgsql", "(net >= (0)::numeric)", "net", true],
@@ -42,4 +42,12 @@ test.each<[EngineId, string, string]>([
         ["\0new", "net"],
     ]);
     expect(renamedIn(engine, expression, renames)).toBe(expected);
+});
+
+test.each<[EngineId, string, string]>([
+    ["mysql", "`net` > 0 or VAT < timestampdiff(day, day, 'vat')", "`net` > 0 or `VAT` < timestampdiff(day, `day`, 'vat')"],
+    ["mysql", "net > 0 or vat is null", "net > 0 or vat is null"],
+    ["pgsql", '"Net" > 0 or vat is null', '"Net" > 0 or vat is null'],
+])("%s: a user's %s becomes %s", (engine, typed, expected) => {
+    expect(withQuotedColumns(engine, typed, ["net", "vat", "day"])).toBe(expected);
 });

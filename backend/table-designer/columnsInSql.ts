@@ -67,27 +67,51 @@ export const mentions = (engine: EngineId, expression: string, column: string): 
 /** The new names of columns, by their old names. */
 export type Renames = ReadonlyMap<string, string>;
 
+/** Replaces names in an expression. Those for which `write` returns undefined stay. */
+function rewritten(expression: string, names: readonly FoundName[], write: (name: FoundName) => string | undefined): string {
+    let made = "";
+    let end = 0;
+    for (const name of names) {
+        const other = write(name);
+        if (other !== undefined) {
+            made += expression.slice(end, name.from) + other;
+            end = name.to;
+        }
+    }
+    return made + expression.slice(end);
+}
+
+/** These servers quote all columns, and other words may look like columns. */
+const quotesColumns = (engine: EngineId, names: readonly FoundName[]): boolean =>
+    (engine === "mysql" || engine === "mssql") && names.some(({ isQuoted }) => isQuoted);
+
+/** Users may quote only some of the columns. Returns the expression as such a server would write it. */
+export function withQuotedColumns(engine: EngineId, expression: string, columns: readonly string[]): string {
+    const found = namesIn(engine, expression);
+    return quotesColumns(engine, found)
+        ? rewritten(expression, found, (name) =>
+              columns.some((column) => !name.isQuoted && means(engine, name, column)) ? quotedName(engine, name.name) : undefined,
+          )
+        : expression;
+}
+
 /** Returns the expression with the new names of its columns. */
 export function renamedIn(engine: EngineId, expression: string, renames: Renames): string {
     if (renames.size === 0) {
         return expression;
     }
     const found = namesIn(engine, expression);
-    // These servers quote all columns, and other words may look like columns.
-    const isServers = (engine === "mysql" || engine === "mssql") && found.some(({ isQuoted }) => isQuoted);
-    let written = "";
-    let end = 0;
-    for (const name of found) {
+    const isServers = quotesColumns(engine, found);
+    return rewritten(expression, found, (name) => {
         const isWord = isServers && !name.isQuoted && !name.name.startsWith(idSign);
         const [, to] = isWord ? [] : ([...renames].find(([from]) => means(engine, name, from)) ?? []);
-        if (to !== undefined && !means(engine, name, to)) {
-            // Only in PostgreSQL does the name alone decide whether it needs quotes.
-            const isBare = !name.isQuoted || engine === "pgsql";
-            written += expression.slice(end, name.from) + (/^\0\w+$/.test(to) ? to : (isBare ? nameInSql : quotedName)(engine, to));
-            end = name.to;
+        if (to === undefined || means(engine, name, to)) {
+            return undefined;
         }
-    }
-    return written + expression.slice(end);
+        // Only in PostgreSQL does the name alone decide whether it needs quotes.
+        const isBare = !name.isQuoted || engine === "pgsql";
+        return /^\0\w+$/.test(to) ? to : (isBare ? nameInSql : quotedName)(engine, to);
+    });
 }
 
 /**

@@ -62,7 +62,7 @@ function valueText(engine: EngineId, value: ColumnValue): string {
 }
 
 const counts = /^counts up(?: from (-?\d+))?(?: by (-?\d+))?( unless given)?$/i;
-const computes = /^(?:generated always )?as\b(.*?)(stored|persisted|virtual)?$/is;
+const computes = /^(?:generated always )?as\b(.*?)(?:\b(stored|persisted|virtual))?$/is;
 
 function valueOf(engine: EngineId, before: ColumnValue, text: string): ColumnValue {
     if (text === valueText(engine, before)) {

@@ -176,6 +176,7 @@ test.each([
     ],
     ["mssql", "counts up from 7", { from: "identity", always: true, options: { seed: "7" } }],
     ["sqlite", "as (a || ')') stored", { from: "expression", expression: "a || ')'", stored: true }],
+    ["mysql", "as (a_stored)", { from: "expression", expression: "a_stored", stored: false }],
     ["oracle", "as (a + 1)", { from: "expression", expression: "a + 1", stored: false }],
     ["mysql", "now() on update now()", { from: "default", expression: "now()" }],
     ["mysql", "'paid on update it'", { from: "default", expression: "'paid on update it'" }],

@@ -1,5 +1,5 @@
 // The columns of indexes and keys as editable texts.
-import { renamedIn } from "../../backend/table-designer/columnsInSql.ts";
+import { renamedIn, withQuotedColumns } from "../../backend/table-designer/columnsInSql.ts";
 import { noOptions, type ForeignKey, type IndexPart, type Options } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { typedExpression, unwrapped } from "../../language/expressions.ts";
@@ -10,12 +10,20 @@ import { nameAmong, readName, splitOutside, writtenName } from "./writtenNames.t
 export const shownSql = (draft: Draft, engine: EngineId, expression: string): string =>
     unwrapped(engine, renamedIn(engine, expression, namesById(draft)));
 
-/** Returns the typed expression as the draft stores it. */
-export const typedSql = (draft: Draft, engine: EngineId, text: string): string =>
-    renamedIn(engine, typedExpression(engine, text), idsByName(draft));
-
 const columnsNow = (draft: Draft): { id: string; name: string }[] =>
     draft.columns.filter(({ isDropped }) => !isDropped).map(({ id, now }) => ({ id, name: now.name }));
+
+/** Returns a typed text that may contain columns as the server would write it. */
+export const serversText = (draft: Draft, engine: EngineId, text: string): string =>
+    withQuotedColumns(
+        engine,
+        text,
+        columnsNow(draft).map(({ name }) => name),
+    );
+
+/** Returns the typed expression as the draft stores it. */
+export const typedSql = (draft: Draft, engine: EngineId, text: string): string =>
+    renamedIn(engine, serversText(draft, engine, typedExpression(engine, text)), idsByName(draft));
 
 function columnId(draft: Draft, typed: string): string {
     const columns = columnsNow(draft);
@@ -72,7 +80,7 @@ function readPart(draft: Draft, engine: EngineId, text: string): IndexPart {
     }
     const behind: Options = Object.keys(options).length > 0 ? options : noOptions;
     if (/^[^"`[].*[(+\-*/|:]/s.test(rest) || rest.startsWith("(")) {
-        return { column: renamedIn(engine, rest, idsByName(draft)), isExpression: true, descending, options: behind };
+        return { column: typedSql(draft, engine, rest), isExpression: true, descending, options: behind };
     }
     return { column: columnId(draft, rest), isExpression: false, descending, options: behind };
 }
