@@ -15,7 +15,7 @@ export default defineConfig({
         include: ["{grammars,language,src,backend,desktop}/**/*.test.ts"],
         exclude: [...configDefaults.exclude, ...(hasJava ? [] : needJava)],
         // Browsers, servers and sessions also run in separate processes.
-        maxWorkers: "40%",
+        maxWorkers: "50%",
         globalSetup: "tools/databaseServers.ts",
         // A window opens in a second or two, but takes fifteen on a slow machine that runs all tests at once.
         testTimeout: 120_000,

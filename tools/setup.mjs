@@ -176,18 +176,23 @@ export function hasProgram(program) {
         : (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, file)));
 }
 
-/** Installs a Debian package unless its program (or its file, by the full path) exists. Without the rights to do so, prints what is missing. */
-export async function needProgram(program, debianPackage = program) {
-    if (hasProgram(program)) {
+/**
+ * Installs the Debian packages of those programs (or files, by their full paths) that are missing. Without the rights to do so, prints what
+ * is missing.
+ * @param {Record<string, string>} packages by program
+ */
+export async function needPrograms(packages) {
+    const missing = Object.entries(packages).filter(([program]) => !hasProgram(program));
+    if (missing.length === 0) {
         return;
     }
     if (process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get")) {
-        console.error(`The tests need ${program}, which isn't installed.`);
+        console.error(`Not installed, but needed by the tests: ${missing.map(([program]) => program).join(", ")}`);
         return;
     }
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
     await run("apt-get", ["-q", "update"], { env });
-    await run("apt-get", ["-qy", "install", "--no-install-recommends", debianPackage], { env });
+    await run("apt-get", ["-qy", "install", "--no-install-recommends", ...missing.map(([, debianPackage]) => debianPackage)], { env });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

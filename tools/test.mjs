@@ -1,36 +1,28 @@
 // Runs all checks: format, types, lint and tests. Further arguments go to the test runner (`npm test -- grammars`).
 import { readdirSync, existsSync } from "node:fs";
 import { join } from "node:path";
-import { buildApp, needProgram, root, runPackage, setUp } from "./setup.mjs";
+import { buildApp, needPrograms, root, runPackage, setUp } from "./setup.mjs";
 
-/** One after the other, since only one installation can run at a time. */
-async function needPrograms() {
-    await needProgram("openssl");
-    await needProgram("javac", "default-jdk-headless");
-    if (process.platform !== "linux") {
-        // Tests of servers that aren't available are skipped.
-        return;
-    }
-    if (!process.env.PELQUIN_BROWSER) {
-        await needProgram("chromium");
-    }
-    await needProgram("ssh", "openssh-client");
-    await needProgram("/usr/sbin/sshd", "openssh-server");
-    await needProgram("/usr/sbin/mariadbd", "mariadb-server-core");
-    await needProgram("my_print_defaults", "mariadb-client-core");
-    await needProgram("pgrep", "procps");
-    await needProgram("dbus-daemon");
-    await needProgram("gnome-keyring-daemon", "gnome-keyring");
-    if (process.env.CI) {
+/** By the program, or file, that the tests need. */
+const debianPackages = {
+    openssl: "openssl",
+    javac: "default-jdk-headless",
+    // Elsewhere, tests of servers that aren't available are skipped.
+    ...(process.platform === "linux" && {
+        ...(!process.env.PELQUIN_BROWSER && { chromium: "chromium" }),
+        ssh: "openssh-client",
+        "/usr/sbin/sshd": "openssh-server",
+        "/usr/sbin/mariadbd": "mariadb-server-core",
+        my_print_defaults: "mariadb-client-core",
+        pgrep: "procps",
+        "dbus-daemon": "dbus-daemon",
+        "gnome-keyring-daemon": "gnome-keyring",
         // Only CI, and anyone who changes them, compiles the grammars of the incremental parsing library.
-        await needProgram("clang");
-        await needProgram("wasm-ld", "lld");
-        await needProgram("/usr/include/tree_sitter/parser.h", "libtree-sitter-dev");
-    }
-}
+        ...(process.env.CI && { clang: "clang", "wasm-ld": "lld", "/usr/include/tree_sitter/parser.h": "libtree-sitter-dev" }),
+    }),
+};
 
-await setUp();
-await Promise.all([buildApp(), needPrograms()]);
+await Promise.all([setUp().then(buildApp), needPrograms(debianPackages)]);
 const projects = readdirSync(root).filter((folder) => existsSync(join(root, folder, "tsconfig.json")));
 const checks = await Promise.allSettled([
     ...[".", ...projects].map((project) => runPackage("typescript", ["-p", project])),

@@ -5,7 +5,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { needProgram, root, run, runPackage, setUp } from "./setup.mjs";
+import { needPrograms, root, run, runPackage, setUp } from "./setup.mjs";
 
 async function getMysql() {
     const folder = join(tmpdir(), "pelquin-mysql");
@@ -13,7 +13,7 @@ async function getMysql() {
     if (existsSync(program)) {
         return program;
     }
-    await needProgram("/usr/sbin/debootstrap", "debootstrap");
+    await needPrograms({ "/usr/sbin/debootstrap": "debootstrap" });
     const fresh = `${folder}.${process.pid}`;
     try {
         await run("debootstrap", ["--variant=minbase", "--include=mysql-server-core", "--download-only", "sid", fresh], {}, () => true);
