@@ -42,17 +42,19 @@ const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).fil
 
 /**
  * Returns the number of values per line, and how many lines have it. Some programs end each line with a delimiter, except the one with the
- * names. `first` is the number of values in the first line, and `alike` how many lines have as many. `fullWidth` is that of the first lines if
- * the others may leave out empty values at their end.
+ * names. `first` is the number of values in the first line, and `alike` how many lines have as many. With `endsEarly`, only the
+ * first lines have all separators.
  */
 function widthOf(
     text: string,
     delimiter: string,
     quotes: Pick<DelimitedForm, "hasSlashes" | "areQuotesText">,
-): { width: number; more: number; fitting: number; first: number; alike: number; fullWidth: number | undefined } {
+): { width: number; more: number; fitting: number; first: number; alike: number; endsEarly: boolean } {
     const times = new Map<number, number>();
     /** The number of values up to the last one that isn't empty, for the lines with each number of values. */
     const filled = new Map<number, number>();
+    /** The same for each line. */
+    const ends: number[] = [];
     const counts: number[] = [];
     let first = 0;
     const take: RowTaker = {
@@ -64,6 +66,7 @@ function widthOf(
                 times.set(count, (times.get(count) ?? 0) + 1);
                 filled.set(count, Math.max(filled.get(count) ?? 0, last + 1));
                 counts.push(count);
+                ends.push(last + 1);
             }
         },
         broken: () => {},
@@ -74,13 +77,20 @@ function widthOf(
     const usual = usualWidth(times);
     const least = Math.max(1, filled.get(usual) ?? 0);
     const width = counts.find((count) => count >= least && count <= usual) ?? usual;
+    const [full = 0, ...others] = counts.slice(0, fullLines);
+    const endsEarly =
+        width > 1
+        && full > width
+        && others.length + 1 === fullLines
+        && others.every((count) => count === full)
+        && ends.slice(0, fullLines).filter((end) => end > width).length * 2 < fullLines;
     return {
-        width,
-        more: usual - width,
+        width: endsEarly ? full : width,
+        more: endsEarly ? 0 : usual - width,
         fitting: times.get(usual) ?? 0,
         first,
         alike: times.get(first) ?? 0,
-        fullWidth: counts.length > fullLines && counts.slice(0, fullLines).every((count) => count === counts[0]) ? counts[0] : undefined,
+        endsEarly,
     };
 }
 
@@ -101,7 +111,7 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
     const plain = widthOf(text, delimiter, { areQuotesText });
     const slashed = !areQuotesText && hasSlashedQuotes(text, delimiter) ? widthOf(text, delimiter, { hasSlashes: true }) : undefined;
     const hasSlashes = slashed !== undefined && slashed.fitting >= plain.fitting;
-    const { width, more, first, alike, fullWidth = 0 } = hasSlashes ? slashed : plain;
+    const { width, more, first, alike, endsEarly } = hasSlashes ? slashed : plain;
     const form = {
         kind: "delimited",
         encoding,
@@ -111,11 +121,9 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
         ...(more > 0 && { more }),
         ...(hasSlashes && { hasSlashes }),
         ...(areQuotesText && { areQuotesText }),
+        ...(endsEarly && { endsEarly }),
         ...(known.keepsEmpty && { keepsEmpty: true }),
     } as const;
-    if (fullWidth > width && width > 1) {
-        return { ...form, width: fullWidth, endsEarly: true };
-    }
     if (known.hasNames === false) {
         return form;
     }

@@ -105,7 +105,7 @@ export async function mustBeSame({ file, size, modified }: FilePlan, what: strin
     }
 }
 
-const lookAgain = "its columns were read. Look at it again before you import it.";
+const lookAgain = "its columns were read. Look at it again before you import it. If a program keeps writing to it, import a copy.";
 
 /**
  * Each loop reads the plan's file from the beginning, and throws if the file has changed since the plan was made. A loop that stops early
