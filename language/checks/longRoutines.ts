@@ -1,9 +1,9 @@
 import { commonEnds } from "../commonEnds.ts";
 import type { EngineId } from "../engines.ts";
-import { startsOfStatements, unclosedIn, wordsIn, type Span } from "../reader/index.ts";
+import { unclosedIn, type Span } from "../reader/index.ts";
 import { readWithout } from "./longQueries.ts";
-import { endsBlock, openedBy } from "./openParts.ts";
 import { longestWhole, type StatementFacts } from "./statementErrors.ts";
+import { GapFinder, type Gap } from "./statementGaps.ts";
 
 /** In characters. Shorter texts are always read in full. */
 const shortest = 4 * longestWhole;
@@ -22,66 +22,11 @@ const besideMistake = 1000;
 /** With more mistakes, a text is always read in full. */
 const mostMistakes = 20;
 
-/** A place between two statements. All text between two places with the same list consists of complete statements. */
-interface Gap {
-    at: number;
-    list: number;
-}
-
-/** After one of these, another list of statements starts. */
-const startsList = /^(?:ELSE|ELSEIF|ELSIF|EXCEPTION|WHEN|\$.*)$/;
-const beginsRoutine = /^(?:BODY|FUNCTION|PACKAGE|PROCEDURE)$/;
-/** No T-SQL statement continues with one of these after its end. */
-const tSqlVerbs = /^(?:DECLARE|DELETE|EXEC|EXECUTE|IF|INSERT|PRINT|SELECT|SET|UPDATE|WHILE)$/;
-
-/** Returns the places between the statements of a text, including nested ones, or none if a block isn't complete. */
-function gapsIn(text: string, engine: EngineId): Gap[] {
-    const all = wordsIn(text, engine);
-    const starts = engine === "mssql" ? new Set(startsOfStatements(all)) : undefined;
-    const words = all.filter(({ depth }) => depth === 0);
-    const gaps: Gap[] = [];
-    const open = [{ list: 0, declares: false }];
-    let lists = 0;
-    let isHead = false;
-    /** Whether the next statement belongs to an IF or WHILE. */
-    let isBranch = false;
-    for (const [index, { key, start, end }] of words.entries()) {
-        const last = open.at(-1)!;
-        const before = words[index - 1]?.key ?? "";
-        if (starts?.has(start)) {
-            if (!isBranch && before !== "ELSE" && tSqlVerbs.test(key)) {
-                gaps.push({ at: start, list: last.list });
-            }
-            isBranch = /^(?:IF|WHILE)$/.test(key);
-        } else if (!starts && key === ";") {
-            gaps.push({ at: end, list: last.list });
-        }
-        const endsHead: boolean = key === "DECLARE" || (isHead && /^(?:AS|IS)$/.test(key) && before !== "SELF");
-        isHead = beginsRoutine.test(key) || (isHead && key !== ";" && !endsHead);
-        if (key === "BEGIN" && last.declares) {
-            open[open.length - 1] = { list: ++lists, declares: false };
-        } else if (openedBy(words, index, engine)) {
-            open.push({ list: ++lists, declares: false });
-            isBranch = false;
-        } else if (engine === "oracle" && endsHead) {
-            open.push({ list: ++lists, declares: true });
-        } else if (endsBlock(words, index)) {
-            open.pop();
-            if (open.length === 0) {
-                return [];
-            }
-        } else if (!starts && startsList.test(key)) {
-            open[open.length - 1] = { ...last, list: ++lists };
-        }
-    }
-    return open.length === 1 ? gaps : [];
-}
-
-/** Returns the parts that a text can do without if the parts in `kept` must stay. */
-function omittedFrom(text: string, engine: EngineId, kept: readonly Span[]): Span[] {
+/** Returns the parts between some gaps that a text can do without if the parts in `kept` must stay. */
+function omittedFrom(all: readonly Gap[], kept: readonly Span[]): Span[] {
     const omitted: Span[] = [];
-    const begun = new Set<number>();
-    let gaps = gapsIn(text, engine);
+    const begun = new Set<Gap["list"]>();
+    let gaps = all;
     for (const { start, end } of [...kept.toSorted((one, other) => one.start - other.start), { start: Infinity, end: Infinity }]) {
         const between = gaps.filter(({ at }) => at <= start);
         const lasts = new Map(between.map(({ list }, index) => [list, index]));
@@ -124,6 +69,7 @@ interface Place {
 /** Reads long routines. After a change, only the statements around it are read, and the beginnings and ends of those that contain them. */
 export class LongRoutines {
     private readonly engine: EngineId;
+    private readonly gaps: GapFinder;
     private last: { text: string; facts: StatementFacts } | undefined;
     private place: Place | undefined;
     /** The number of mistakes when no such place was found. With the same ones, another search would only take time. */
@@ -131,6 +77,7 @@ export class LongRoutines {
 
     public constructor(engine: EngineId) {
         this.engine = engine;
+        this.gaps = new GapFinder(engine);
     }
 
     public read(text: string, read: () => StatementFacts, readExcerpt: (text: string) => StatementFacts): StatementFacts {
@@ -143,13 +90,20 @@ export class LongRoutines {
             omitted = this.leftOut(text);
         }
         const facts = omitted && readWithout(text, omitted, readExcerpt);
-        const isSure = facts && facts.errors.length <= mostMistakes;
+        // The text behind an open quote isn't read. Without the omitted parts, another quote could be taken for the open one.
+        const mark = facts && unclosedIn(text, this.engine);
+        const isSame = !mark || (this.place!.unchecked === 0 && facts.errors.some(({ start }) => start === mark.start));
+        const isSure = facts && isSame && facts.errors.length <= mostMistakes;
         const found = isSure ? { ...facts, unchecked: facts.unchecked + this.place!.unchecked } : read();
         this.last = { text, facts: found };
+        if (!this.place) {
+            // Otherwise, the first key press would have to wait for this.
+            this.gaps.gapsIn(text);
+        }
         return found;
     }
 
-    /** Returns what a text can still do without, unless the changes have left their place or opened a string or a comment. */
+    /** Returns what a text can still do without, unless the changes have left their place, or a string or comment now ends outside of it. */
     private leftOut(text: string): Span[] | undefined {
         const { text: before = "", omitted = [], unchecked = 0 } = this.place ?? {};
         const { first, last } = commonEnds(before, text);
@@ -160,7 +114,8 @@ export class LongRoutines {
         const from = left.findLast(({ end }) => end <= first)?.end;
         const to = left.find(({ start }) => start > first)?.start;
         const isSame = left.length === omitted.length || unchecked === 0;
-        return isSame && isUseful(text, left) && !unclosedIn(text.slice(from, to), this.engine) ? left : undefined;
+        const endsOutside = unclosedIn(text.slice(from, to), this.engine) && !unclosedIn(text, this.engine);
+        return isSame && isUseful(text, left) && !endsOutside ? left : undefined;
     }
 
     /** Finds the parts that the last text could do without around the next change. Without them, it must have the same mistakes. */
@@ -175,7 +130,7 @@ export class LongRoutines {
             { start: first - beforeChange, end: Math.max(before.length - last + behindChange, beforeChange) },
             ...facts.errors.map(({ start, end }) => ({ start: start - besideMistake, end: end + besideMistake })),
         ];
-        const omitted = omittedFrom(before, this.engine, kept);
+        const omitted = omittedFrom(this.gaps.gapsIn(before), kept);
         const found = isUseful(before, omitted) && readWithout(before, omitted, read);
         const isSame = found && toldBy(found) === toldBy(facts);
         this.failedWith = isSame ? undefined : facts.errors.length;

@@ -130,10 +130,13 @@ export class PartJudge {
             && parted.parts.length > 1
             && text.length > longestWhole
             && text.length < longestRead;
-        if (isInDoubt && parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
-            parted.isMisread = true;
-            this.acceptParts(batch);
-            return this.judgeParts(batch);
+        if (isInDoubt) {
+            parted.isNew = false;
+            if (parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
+                parted.isMisread = true;
+                this.acceptParts(batch);
+                return this.judgeParts(batch);
+            }
         }
         return found;
     }
