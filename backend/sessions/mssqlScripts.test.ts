@@ -64,6 +64,11 @@ test.each([
         "BEGIN TRAN\nGO\nBEGIN TRY INSERT a SELECT 1 END TRY BEGIN CATCH ROLLBACK END CATCH\nGO\nDROP TABLE dbo.Orders\nGO\nCOMMIT",
         /been rolled back/,
     ],
+    [
+        "no error, and rolls back in any case",
+        "BEGIN TRAN\nGO\nBEGIN TRY EXEC a END TRY BEGIN CATCH PRINT 1 END CATCH ROLLBACK\nGO\nDROP TABLE dbo.Orders",
+        undefined,
+    ],
     ["a message that ends the script", "RAISERROR('Wrong.', 10, 127)\nGO\nDROP TABLE dbo.Orders", /stopped here/],
     ["an error that the script ignores", ":on error ignore\nSELECT missing\nGO\nDROP TABLE dbo.Orders", undefined],
     [
@@ -71,10 +76,11 @@ test.each([
         "SELECT missing SET NOEXEC ON\nGO\nDROP TABLE dbo.Orders\nGO\nSET NOEXEC OFF\nGO\nPRINT 1",
         undefined,
     ],
-])("A SQL Server script ends with a batch that has %s", async (_, script, why) => {
+])("Whether a SQL Server script ends with a batch that has %s", async (_, script, why) => {
     const { batches, last, failed } = await received(script);
     expect(batches.includes("DROP TABLE dbo.Orders")).toBe(why === undefined);
-    expect(failed).toBe(true);
+    const isTrial = script.includes("END CATCH ROLLBACK");
+    expect(failed).toBe(!isTrial);
     expect(last).toMatch(why ?? /done/);
 });
 

@@ -46,10 +46,13 @@ function hidesChanges(text: string, engine: EngineId, isCounted: boolean): boole
     );
 }
 
-/** Whether a batch of SQL Server that ended its transaction without an error did so because it caught one. */
+/**
+ * Whether a batch of SQL Server that ended its transaction without an error did so because it caught one. A ROLLBACK after the CATCH ends a
+ * trial run.
+ */
 function hidesFailure(text: string): boolean {
-    const keys = new Set(wordsIn(text, "mssql").map(({ key }) => key));
-    return keys.has("CATCH") && !keys.has("COMMIT");
+    const keys = wordsIn(text, "mssql").map(({ key }) => key);
+    return !keys.includes("COMMIT") && keys.lastIndexOf("ROLLBACK") < keys.lastIndexOf("CATCH");
 }
 
 /** Tells why the rest of a SQL Server script didn't run. The server's own tools run it in spite of errors. */
