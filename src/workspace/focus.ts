@@ -194,6 +194,16 @@ function returnKeys(event: MouseEvent): void {
     }
 }
 
+/**
+ * If a button in the bar is disabled at the moment when it is clicked, for example because a query ends, the browser reports no `mousedown`, but
+ * takes the focus away.
+ */
+function replaceTakenKeys({ target }: PointerEvent): void {
+    if ((target as Element).closest('.bar[data-region="bar"]')) {
+        focusTabInFront();
+    }
+}
+
 /** The element with the focus may disappear or be disabled, often by its own click. The list or text of its tab then gets the focus. */
 function replaceLostHolder({ target, relatedTarget }: FocusEvent): void {
     const holder = target as Element;
@@ -257,6 +267,7 @@ export function keepKeysInContent(): void {
     addEventListener("keydown", selectClickedText);
     addEventListener("beforeinput", undoHere);
     addEventListener("mousedown", returnKeys);
+    addEventListener("pointerup", replaceTakenKeys);
     addEventListener("focusout", replaceLostHolder);
 }
 
