@@ -22,13 +22,9 @@ class Misfits implements RowTaker {
         this.brokenRows++;
     }
 
-    get width(): number {
-        return usualWidth(this.times);
-    }
-
     get count(): number {
         const rows = [...this.times.values()].reduce((sum, times) => sum + times, 0);
-        return rows - (this.times.get(this.width) ?? 0) + this.brokenRows;
+        return rows - (this.times.get(usualWidth(this.times)) ?? 0) + this.brokenRows;
     }
 }
 
@@ -51,7 +47,8 @@ export class QuoteLook implements RowTaker {
     /** The number of values with and without quotes around them, by column. */
     private readonly enclosed: number[] = [];
     private readonly bare: number[] = [];
-    private hasDoubled = false;
+    /** Whether there is an empty text or a doubled quote. Only a program that encloses values writes these. */
+    private isProven = false;
     /** Whether a value contains a delimiter. */
     private hasDelimiter = false;
     /** Whether there are quotes that enclose nothing. */
@@ -105,7 +102,7 @@ export class QuoteLook implements RowTaker {
             const counts = isBare ? this.bare : this.enclosed;
             counts[column] = (counts[column] ?? 0) + 1;
         }
-        this.hasDoubled ||= !isBare && text.includes('""');
+        this.isProven ||= !isBare && (text === "" || text.includes('""'));
         this.hasDelimiter ||= !isBare && text.includes(this.delimiter);
     }
 
@@ -120,15 +117,15 @@ export class QuoteLook implements RowTaker {
 
     /** Whether the rest of the file can't change the answer. */
     get isSure(): boolean {
-        return this.hasDoubled || this.moreMisfits > sureMisfits || (this.rows > sureRows && this.hasEnclosedColumn);
+        return this.isProven || this.moreMisfits > sureMisfits || (this.rows > sureRows && this.hasEnclosedColumn);
     }
 
     /** Whether quotes belong to the text, or the first lines that only the user can interpret. */
     get areText(): boolean | JoinedLines {
         const { moreMisfits } = this;
-        if (this.hasDoubled || this.hasEnclosedColumn || moreMisfits > 0 || (moreMisfits === 0 && this.hasDelimiter)) {
+        if (this.isProven || this.hasEnclosedColumn || moreMisfits > 0 || (moreMisfits === 0 && this.hasDelimiter)) {
             return false;
         }
-        return this.hasLoose || (this.joined !== undefined && this.plain.width > 1 && this.joined);
+        return this.hasLoose || (this.joined ?? false);
     }
 }
