@@ -15,13 +15,18 @@ const withShortLiterals = (sql: string): string =>
         return parts.length > 0 ? `TO_CHAR('${parts.join("')\n|| TO_CHAR('")}')` : written;
     });
 
-/** Breaks long lines between words, but not inside literals and names. */
-function withShortLines(sql: string): string {
+/** Breaks long lines between words, but not inside literals, names and comments. */
+export function withShortLines(sql: string): string {
+    // A character has up to four bytes.
+    if (!sql.split("\n").some((line) => line.length > longestLine / 4)) {
+        return sql;
+    }
     let length = 0;
-    return sql.replaceAll(/(\s*)((?:'[^']*'|"[^"]*"|[^\s'"]+)+)/g, (written, space: string, word: string) => {
+    return sql.replaceAll(/(\s*)((?:--[^\n]*|\/\*[^]*?\*\/|'[^']*'|"[^"]*"|[^\s'"/-]+|[/-])+)/g, (written, space: string, word: string) => {
         const own = Buffer.byteLength(word);
-        const isBroken = space === " " && length + own >= longestLine;
-        length = isBroken || space.includes("\n") ? own : length + space.length + own;
+        const isOnLine = !space.includes("\n");
+        const isBroken = isOnLine && space !== "" && length + own >= longestLine;
+        length = isBroken || !isOnLine ? own : length + space.length + own;
         return isBroken ? `\n${word}` : written;
     });
 }

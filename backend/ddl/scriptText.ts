@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { withShortLines } from "../binary-value/oracleScript.ts";
 
 /** The first line of a script with values. Otherwise the engine's own console may read its letters in the encoding of the terminal. */
 export const inUtf8: Partial<Record<EngineId, string>> = { mysql: "SET NAMES utf8mb4;\n", pgsql: "SET client_encoding = 'UTF8';\n" };
@@ -40,13 +41,15 @@ export function scriptText(engine: EngineId, statements: readonly string[]): str
 }
 
 /**
- * The same for a script that may run elsewhere. Oracle's console would ask for a value at each "&", stop reading at an empty line, and run
- * what it has read where a line ends with a semicolon, even inside a comment. A view would be created without its last conditions.
+ * The same for a script that may run elsewhere. Oracle's console would ask for a value at each "&", ignore long lines, stop reading at an
+ * empty line, and run what it has read where a line ends with a semicolon, even inside a comment. A view would be created without its last
+ * conditions.
  */
-export function consoleScript(engine: EngineId, statements: readonly string[]): string {
+export function consoleScript(engine: EngineId, written: readonly string[]): string {
     if (engine !== "oracle") {
-        return scriptText(engine, statements);
+        return scriptText(engine, written);
     }
+    const statements = written.map(withShortLines);
     const isPlain = (statement: string): boolean => !isProgramOf(engine, statement);
     const settings = [
         ...(statements.some((statement) => statement.includes("&")) ? ["DEFINE OFF"] : []),

@@ -59,15 +59,11 @@ function typeText({ type, typeOwner, length, characters, isInCharacters, precisi
 const viewText = (kind: string, schema: string, name: string, words: string, query: string): string =>
     `CREATE ${kind.toUpperCase()} ${quote(schema)}.${quote(name)}${words} AS\n${query.trim()}`;
 
-/** In characters. SQL*Plus ignores lines with more than 2499. */
-const longestList = 1000;
-
 type PlainView = Pick<Rows["views"][number], "name" | "isEditioning" | "rights" | "text">;
 
 /** The catalog stores a view's query separately from everything before it. */
 function plainViewText(schema: string, { name, isEditioning, rights, text }: PlainView, columns: readonly string[]): string {
-    const list = columns.map(quote).join(", ");
-    const names = list && ` (${list.length > longestList ? columns.map(quote).join(",\n") : list})`;
+    const names = columns.length > 0 ? ` (${columns.map(quote).join(", ")})` : "";
     const words = names + (rights === "CURRENT_USER" ? " BEQUEATH CURRENT_USER" : "");
     return viewText(isEditioning === "Y" ? "editioning view" : "view", schema, name, words, text);
 }
