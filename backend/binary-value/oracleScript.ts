@@ -71,3 +71,9 @@ export function lettersGuard(): (sql: string) => string {
         ].join("\n");
     };
 }
+
+/**
+ * For the end of a script that has set WHENEVER SQLERROR EXIT. SQL*Plus can't restore the earlier setting, so this also applies to whatever
+ * is typed next.
+ */
+export const stillExits = "PROMPT From now on, an error ends SQL*Plus and undoes everything that isn't committed.\n";

@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { lettersGuard, oracleScriptStatement } from "../binary-value/oracleScript.ts";
+import { lettersGuard, oracleScriptStatement, stillExits } from "../binary-value/oracleScript.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
@@ -281,6 +281,7 @@ export default job(
                 yield engine === "oracle" ? guard(change.sql) + oracleScriptStatement(change.sql) : `${scriptLine(change)};\n`;
             }
             yield* inLines([...frame.after, ...frame.last]);
+            yield engine === "oracle" ? stillExits : "";
         }
 
         if (does === "run") {

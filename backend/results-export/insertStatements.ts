@@ -3,7 +3,7 @@ import { quotedName } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
 import { inUtf8 } from "../ddl/scriptText.ts";
 import { bytesInSql } from "../binary-value/binaryValueSql.ts";
-import { lettersGuard, oracleScriptStatement } from "../binary-value/oracleScript.ts";
+import { lettersGuard, oracleScriptStatement, stillExits } from "../binary-value/oracleScript.ts";
 import { valueSql } from "../sqlValues.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
@@ -29,6 +29,7 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
     const isSet = givesNumbers && engine === "mssql";
     const into = `INSERT INTO ${table} (${names})${givesNumbers && engine === "pgsql" ? " OVERRIDING SYSTEM VALUE" : ""} VALUES\n`;
     const guard = isFile ? lettersGuard() : () => "";
+    let isGuarded = false;
     let rows = 0;
     let length = 0;
     return {
@@ -44,6 +45,7 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
                 const check = guard(into + values);
                 // This stays, because CONTINUE would also hide the failures of a script that runs this one.
                 const ending = check && "WHENEVER SQLERROR EXIT FAILURE ROLLBACK\n";
+                isGuarded ||= check !== "";
                 return ending + check + oracleScriptStatement(into + values);
             }
             const isFirst = before === 0 || rows === mostRows[engine] || length > enoughText;
@@ -51,6 +53,7 @@ export function insertStatements({ columns, engine }: TextResult, table: string,
             length = isFirst ? values.length : length + values.length;
             return isFirst ? `${before > 0 ? next : ""}${into}${values}` : `,\n${values}`;
         },
-        end: (rows) => (rows > 0 && engine !== "oracle" ? ";\n" : "") + (isSet ? acceptNumbers(table, "OFF") : ""),
+        end: (rows) =>
+            (rows > 0 && engine !== "oracle" ? ";\n" : "") + (isSet ? acceptNumbers(table, "OFF") : "") + (isGuarded ? stillExits : ""),
     };
 }
