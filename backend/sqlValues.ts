@@ -1,5 +1,5 @@
 import type { EngineId } from "../language/engines.ts";
-import { nationalInSql, quotedText, textInSql, withoutReturns } from "../language/sqlTexts.ts";
+import { nationalInSql, quotedText, textInSql, withoutPart, withoutReturns } from "../language/sqlTexts.ts";
 import { binaryValueSql } from "./binary-value/binaryValueSql.ts";
 import type { Cell, ResultColumn, ValueKind } from "./sessions/engineSession.ts";
 
@@ -76,11 +76,14 @@ function mssqlTime(text: string, kind: ValueKind, type: string): string {
 /** From a text, SQL Server's old types read at most three decimal places of a second. A datetime2 is always written with all of its places. */
 export const isTooExact = (type: string, text: string): boolean => /^(?:small)?datetime$/i.test(type) && /\.\d{4}/.test(text);
 
+/** SQL Server's console would replace `$(name)` by a variable, even inside a literal. */
+const mssqlLiteral = (text: string): string => withoutPart(text, "$(", "N'$' + N'('", (part) => textInSql("mssql", part));
+
 /** SQL Server joins two lines if the first one ends with a backslash, even inside a literal. */
 const mssqlText = (text: string): string =>
     text.includes("\\\n")
         ? `cast(${binaryValueSql("mssql", Buffer.from(text, "utf16le"))} as nvarchar(max))`
-        : withoutReturns(text, "nchar", (part) => textInSql("mssql", part));
+        : withoutReturns(text, "nchar", mssqlLiteral);
 
 /** SQL Server refuses an XML text that claims to have another encoding than its own, as most documents from files do. */
 export const withoutEncoding = (xml: string): string => xml.replace(/^(\s*<\?xml\b[^>]*?)\s+encoding\s*=\s*(?:"[^"]*"|'[^']*')/i, "$1");

@@ -31,12 +31,9 @@ export const oracleCodes = (text: string): string =>
 export const nationalInSql = (text: string): string =>
     (text.match(/[^]{1,400}/g) ?? [""]).map((part) => `UNISTR(${quotedText("oracle", oracleCodes(part))})`).join("\n|| ");
 
-/**
- * Writes a text without carriage returns, because editors and consoles change the line breaks of a script, even inside a literal. `character`
- * is the function that returns a character, and `quoted` writes a literal.
- */
-export function withoutReturns(text: string, character: "char" | "nchar", quoted: (text: string) => string): string {
-    if (!text.includes("\r")) {
+/** Writes a text without a part that a console would change, even inside a literal. `written` returns that part, and `quoted` writes a literal. */
+export function withoutPart(text: string, part: string, written: string, quoted: (text: string) => string): string {
+    if (!text.includes(part)) {
         return quoted(text);
     }
     let mark = "{cr}";
@@ -44,8 +41,12 @@ export function withoutReturns(text: string, character: "char" | "nchar", quoted
     for (let at = 1; text.toLowerCase().includes(mark); at++) {
         mark = `{cr${at}}`;
     }
-    return `replace(${quoted(text.replaceAll("\r", mark))}, ${quoted(mark)}, ${character}(13))`;
+    return `replace(${quoted(text.replaceAll(part, mark))}, ${quoted(mark)}, ${written})`;
 }
+
+/** Editors and consoles change the line breaks of a script. `character` is the function that returns a character. */
+export const withoutReturns = (text: string, character: "char" | "nchar", quoted: (text: string) => string): string =>
+    withoutPart(text, "\r", `${character}(13)`, quoted);
 
 /** Returns an expression for exactly this text, of any length and with any characters. In SQL Server, PostgreSQL and MySQL it is a literal. */
 export function textInSql(engine: EngineId, text: string): string {

@@ -125,6 +125,7 @@ test("values are written so that each engine reads them correctly", () => {
     expect(valueSql("mssql", { kind: "xml" }, '<?xml version="1.0" encoding="UTF-8"?><a encoding="b"/>')).toBe(
         `N'<?xml version="1.0"?><a encoding="b"/>'`,
     );
+    expect(valueSql("mssql", { kind: "text" }, "$(document).on('a')")).toBe("replace(N'{cr}document).on(''a'')', N'{cr}', N'$' + N'(')");
     expect(valueSql("mssql", { kind: "timestamp", type: "datetime" }, "2024-03-01 10:00:00.0000000")).toBe(
         "cast(cast('2024-03-01T10:00:00.0000000' as datetime2) as datetime)",
     );
