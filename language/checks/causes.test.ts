@@ -65,6 +65,7 @@ test.each<[EngineId, string, string, string]>([
     ["oracle", "begin\n  x = 1;\nend;\n/", "=", "Unexpected '='; expected ':='."],
     ["oracle", "begin\n  null;\nend\n/", "end", "needs a ';'"],
     ["oracle", "begin\n  if a then\n    b;\n  else if c then\n    d;\n  end if;\nend;\n/", "if", "This if is never closed."],
+    ["oracle", "create procedure p is\nbegin\n  for i in 1 .. 2 loop\n    b;\nend p;\n/", "loop", "This loop is never closed."],
     ["oracle", "create procedure p is\n  v number\nbegin\n  null;\nend;\n/", "begin", "Unexpected 'begin'; expected ';'."],
     ["pgsql", "insert into t values (1, 'it's');", "'", "This ' is never closed."],
     ["pgsql", "select a from t group by a where b = 1;", "where", "Unexpected 'where'; it belongs before 'GROUP BY'."],

@@ -134,7 +134,7 @@ export function siftMarks(
     const unchecked = new Set<number>();
     const hasOpenBracket = variables.length > 0 && openBracket(words)?.opens;
 
-    function isQuiet({ start: place }: Mistake): boolean {
+    function isQuiet({ message, start: place }: Mistake): boolean {
         const index = countBefore(starts, place + 1) - 1;
         const start = starts[index] ?? 0;
         // At this point, the parser is still recovering.
@@ -143,6 +143,10 @@ export function siftMarks(
             return true;
         }
         const at = countBefore(ends, place + 1);
+        // In a loop, `END p` isn't valid: the END LOOP is missing.
+        if (words[at - 1]?.key === "END" && /; expected '(?:CASE|IF|LOOP)'\.$/.test(message)) {
+            return false;
+        }
         const marked = markedWords(words, countBefore(ends, start + 1), at);
         const bare = marked.replace("» ", "");
         // A variable may represent several words, or none, but hardly the end of a bracket.
