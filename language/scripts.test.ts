@@ -165,6 +165,11 @@ test.each<[EngineId, string, [string, string?][]]>([
         "create function f() returns int begin atomic select case a when 1 then 2 end form t; return ); end; select 1;",
         [["form"], [")"]],
     ],
+    [
+        "pgsql",
+        "create function f() returns int begin atomic select max(a from t; select 1 form t; select 2; end; select 1;",
+        [["("], ["form"]],
+    ],
     ["mysql", "x $a$b'", [["x"], ["$a$"], ["'"]]],
     ["oracle", "begin\n  savepoint x\n  update t set a = 1 where b = “x”;\nend;", [["update"], ["“"], ["”"]]],
     ["oracle", "begin\n  selct a into b from t where b = 1 and c = 2;\n  null;", [["begin"], ["selct"]]],

@@ -92,13 +92,14 @@ const omittedParts = /(?:(?<=[\w\]"\u0080-\uFFFF]\.)\.+|(?<=[\s,(])\.{2,})(?=[\w
 const currency = /\p{Sc}(?=[-+]?\.?\d)/gu;
 
 /** Replaces code that the T-SQL grammar doesn't support by supported code of the same length. */
-const knownTSql = (text: string): string =>
-    text
+const knownTSql = (text: string): string => {
+    const known = text
         .replace(procedureNumber, (_, call: string, number: string) => call + " ".repeat(number.length))
-        .replace(xmlSchemas, (_, type: string, schemas: string) => type + " ".repeat(schemas.length))
-        .replace(omittedParts, (dots) => " ".repeat(dots.length))
-        .replace(currency, "$")
-        .replaceAll("||=", " +=");
+        .replace(xmlSchemas, (_, type: string, schemas: string) => type + " ".repeat(schemas.length));
+    // Few texts have two dots, and looking for the full pattern takes long.
+    const named = known.includes("..") ? known.replace(omittedParts, (dots) => " ".repeat(dots.length)) : known;
+    return named.replace(currency, "$").replaceAll("||=", " +=");
+};
 
 /** In the scripts of PostgreSQL's extensions, `@extschema@` is the schema that the extension is created in. */
 const withSchemas = (text: string): string => text.replaceAll(/@extschema(?::\w+)?@/g, (name) => "x".padEnd(name.length, "_"));

@@ -105,9 +105,10 @@ const endsBracket = /^(?:BEGIN|DECLARE|EXEC|EXECUTE|IF|PRINT|RETURN|WHILE)$/;
  * parentheses, in its rules.
  */
 function withClosedBrackets(words: readonly Word[], engine: EngineId): readonly Word[] {
+    const hasRules = engine === "pgsql" && words.some(({ key }) => key === "RULE");
     const endsAt = (index: number): boolean => {
         const { key } = words[index]!;
-        return key === ";" ? engine !== "pgsql" : engine === "mssql" && endsBracket.test(key) && words[index + 1]?.key !== "AS";
+        return key === ";" ? !hasRules : engine === "mssql" && endsBracket.test(key) && words[index + 1]?.key !== "AS";
     };
     if (!words.some((word, index) => word.depth > 0 && endsAt(index))) {
         return words;
