@@ -83,6 +83,16 @@ test.each<[EngineId, string, string[]]>([
         'whenever sqlerror exit failure\nwhenever oserror continue\n@"my scripts/d" 5 6\nselect 1 from dual;',
         ["select 'd 5'", "select 1 from dual"],
     ],
+    [
+        "oracle",
+        "spool a.sql\nselect 1 from dual;\nspool off\n@a\nselect 2 from dual;",
+        [
+            'warning: "spool" shows nothing here and was left out.',
+            "select 1 from dual",
+            'warning: "spool" shows nothing here and was left out.',
+            'error: "spool" was left out, so "a.sql" is missing or has old contents. The run stopped before it.',
+        ],
+    ],
     ["oracle", "@sub/b.sql\nexit\nselect 3 from dual;", ["select 'b'", "select '12'"]],
     [
         "pgsql",

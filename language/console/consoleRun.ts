@@ -88,6 +88,13 @@ const unquoted = (text: string): string => {
 /** Whether a file contains more than a part of the batch into which SQLCMD inserts it. */
 const needsReading = (text: string): boolean => /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!\w)|:|!!)/im.test(text);
 
+/** These commands write results to a file, which isn't done here. */
+const writesFile = /^(?:spool|\\o|\\out|:out)$/;
+
+/** Returns the file in a command's arguments, without the ending that SQL*Plus adds. */
+const fileIn = ({ arguments: given }: Command): string =>
+    unquoted(/^(?:"[^"]*"|'[^']*'|\S+)/.exec(given)?.[0] ?? "").replace(/\.sql$/i, "");
+
 interface Question extends AskedVariable {
     /** The meaning of an empty answer. */
     usual: string;
@@ -155,6 +162,8 @@ class Walk {
     readonly #questions = new Map<string, Question>();
     /** How often commands have asked for each variable. */
     readonly #timesAsked = new Map<string, number>();
+    /** The commands that were left out, by the file that they would have written. */
+    readonly #unwritten = new Map<string, string>();
     /** How often each variable was removed. After that, its earlier answer no longer counts. */
     readonly #timesRemoved = new Map<string, number>();
 
@@ -372,6 +381,12 @@ class Walk {
             );
             throw new Stopped();
         }
+        const writer = this.#unwritten.get(fileIn(command));
+        if (writer !== undefined) {
+            const text = `"${writer}" was left out, so "${path}" is missing or has old contents. The run stopped before it.`;
+            this.#tell(place, command, "error", text);
+            throw new Stopped();
+        }
         // These paths are relative to the script that contains them, all others to the script that was started.
         const isRelative = ["@@", "\\ir", "\\include_relative"].includes(command.name);
         try {
@@ -530,6 +545,9 @@ class Walk {
                 }
                 break;
             case "skipped":
+                if (writesFile.test(command.name)) {
+                    this.#unwritten.set(fileIn(command), command.name);
+                }
                 this.#tell(place, command, "warning", `"${command.name}" shows nothing here and was left out.`);
                 break;
             default:
