@@ -234,6 +234,17 @@ test.each<[EngineId, string, string]>([
     ["mssql", "CREATE TABLE t (c1 int, c2 int, c3 int, c4 int, c5 int)\nGO\nSELECT c‸ FROM t", "COUNT c1"],
     ["oracle", "declare l_1 int; l_2 int; l_3 int; l_4 int; l_5 int; begin if l‸", "LENGTH l_5"],
     ["oracle", "create table t (t1 int, t2 int, t3 int, t4 int, t5 int); select 1 from t where trunc(t1) = t‸", "TO_DATE"],
+    [
+        "pgsql",
+        "SELECT c‸ FROM t ca JOIN t cb ON 1 = 1 JOIN t cc ON 1 = 1 JOIN t cd ON 1 = 1 JOIN t ce ON 1 = 1 JOIN t cf ON 1 = 1",
+        "COUNT ca",
+    ],
+    ["mssql", "INSERT INTO t (a, created_by) SELECT 1, s‸", "SUSER_SNAME"],
+    ["mssql", "BEGIN TRY SELECT 1 END TRY BEGIN CATCH DECLARE @State int = e‸", "ERROR_STATE"],
+    ["mysql", "SELECT SIN(a) * c‸ FROM t", "COS"],
+    ["pgsql", "SELECT 1 FROM t CROSS JOIN LATERAL u‸", "UNNEST"],
+    ["pgsql", "DO $$ DECLARE total int; BEGIN SELECT INTO total c‸ FROM t", "COUNT"],
+    ["pgsql", "DO $$ BEGIN RETURN QUERY -- It isn't long.\nSELECT n‸", "NOW"],
     // No grammar supports the beginning.
     ["mysql", "BEGIN NOT ATOMIC FOR i IN 1 .. 2 DO CREATE OR REPLACE SEQUENCE s; SELECT a FROM t ORDER ‸", "BY"],
 ])(

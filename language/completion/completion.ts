@@ -338,14 +338,15 @@ export class Completer {
                 })),
             );
         }
-        if (takesValue || takesOnlyVariables || isStatementStart || isExceptionPlace(before)) {
+        const takesException = isExceptionPlace(before);
+        if (takesValue || takesOnlyVariables || isStatementStart || takesException) {
+            const usable = takesException ? declared : declared.filter(({ type = "" }) => !/^exception$/i.test(type));
             // In PL/SQL, `l_ids(1)` is an element of a collection.
-            const isUsable = ({ type = "" }: Column): boolean => isExceptionPlace(before) || !/^exception$/i.test(type);
             const partner = partnerOf(before);
             // Only a JOIN mostly compares two columns.
             const isCompared = partner !== "" && clauseBefore(before, clause) !== "ON";
             const score = (engine === "oracle" ? nameScore : valueScore) + (isCompared ? 0.55 : 0);
-            offers.push(...variableOffers(declared.filter(isUsable), before, score, partner));
+            offers.push(...variableOffers(usable, before, score, partner));
         }
         if (takesValue || isStatementStart || before.at(-1)?.key === "SET") {
             const mayBeFound = isInRoutine && /^(?:AND|ELSIF|IF|NOT|OR|WHEN|WHILE)$/.test(before.at(-1)?.key ?? "");
@@ -418,8 +419,12 @@ export class Completer {
         if (kinds.has("table")) {
             offers.push(...tableOffers(known, tableScore + 1, partnerOf(before)));
             add(usualTables(engine), "keyword");
-            const isSource = !takesValue || /^(?:APPLY|FROM|JOIN|LATERAL)$/.test(before.at(-1)?.key ?? "");
-            const sources = isAsked && isSource ? usualSources[engine] : [];
+        }
+        // PostgreSQL's grammar expects only a function there.
+        const isLateral = before.at(-1)?.key === "LATERAL";
+        const takesSource = kinds.has("table") && (!takesValue || /^(?:APPLY|FROM|JOIN)$/.test(before.at(-1)?.key ?? ""));
+        if (isAsked && (isLateral || takesSource)) {
+            const sources = usualSources[engine];
             offers.push(
                 ...sources.map((word, index) => ({ text: word, kind: "function" as const, score: nameScore - 0.3 - index / 1000 })),
             );
@@ -456,9 +461,7 @@ export class Completer {
         for (const [key, { name, count }] of callsAround(text, place, engine)) {
             const isCall = weights.has(key) || keywords.functions.has(key) || !(keywords.keywords.has(key) || this.types.has(key));
             if (count > 0 && isCall) {
-                // A single call says little about a common function.
-                const weight = weights.get(key) ?? 0;
-                weights.set(key, Math.max(Math.log2(1 + count), weight + Math.log2(count)));
+                weights.set(key, (weights.get(key) ?? 0) + Math.log2(1 + count));
                 names.set(key, /[A-Z].*[a-z]|[a-z].*[A-Z]/.test(name) ? name : key);
             }
         }
@@ -476,9 +479,14 @@ export class Completer {
             declared,
         });
         const repeated = repeatedBehind(before);
-        const weightOf = ([key, weight]: [string, number]): number =>
-            isOdd(key) || (!isOfRows && ofRows.test(key)) ? 0 : weight + (isWanted(key) || repeated.has(key) ? mostUsual : 0);
-        return [...weights].toSorted((one, other) => weightOf(other) - weightOf(one)).map(([key]) => names.get(key) ?? key);
+        // `@State = ERROR_STATE()`
+        const partner = partnerOf(before);
+        const scored = [...weights].map(([key, weight]) => {
+            const isUnlikely = isOdd(key) || (!isOfRows && ofRows.test(key));
+            const gain = (isWanted(key) || repeated.has(key) ? mostUsual : 0) + (isAkin(key, partner) ? 2 * mostUsual : 0);
+            return { name: names.get(key) ?? key, score: isUnlikely ? 0 : weight + gain };
+        });
+        return scored.toSorted((one, other) => other.score - one.score).map(({ name }) => name);
     }
 
     /**

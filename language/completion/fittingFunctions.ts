@@ -8,6 +8,9 @@ const ofWindows = /^(?:CUME_DIST|DENSE_RANK|FIRST_VALUE|LAG|LAST_VALUE|LEAD|NTIL
 /** Functions that return one value for each group of rows. */
 export const ofGroups = /^(?:AVG|COUNT|MAX|MIN|SUM|\w+_?AGG|GROUP_CONCAT)$/;
 
+/** Functions that return one of the values themselves, which may be dates or texts. */
+const ofLimits = /^(?:MAX|MIN)$/;
+
 /** Statistical functions. They are rare, except beside other functions of groups. */
 const ofStatistics = /^(?:MEDIAN|PERCENTILE_CONT|RATIO_TO_REPORT|STDDEV|STDEV|VAR|VARIANCE)$/;
 
@@ -16,14 +19,17 @@ export const ofRows = new RegExp(`${ofWindows.source}|${ofGroups.source}`);
 
 /** Functions that return or process strings. */
 const ofTexts =
-    /^(?:CASE|CAST|COALESCE|CONCAT(?:_WS)?|CONVERT|FORMAT|IIF|INITCAP|ISNULL|LEFT|LOWER|LPAD|L?TRIM|NVL|QUOTENAME|QUOTE_\w+|REPEAT|REPLACE|REPLICATE|RIGHT|RPAD|RTRIM|SPACE|STR|STUFF|SUBSTR|SUBSTRING|TO_CHAR|TO_CLOB|TRANSLATE|UPPER|(?:DB|OBJECT|SCHEMA|USER)_NAME|SUSER_S?NAME|ERROR_MESSAGE)$/;
+    /^(?:CASE|CAST|COALESCE|CONCAT(?:_WS)?|CONVERT|FORMAT|IIF|INITCAP|ISNULL|LEFT|LOWER|LPAD|L?TRIM|NVL|QUOTENAME|QUOTE_\w+|REGEXP_REPLACE|REGEXP_SUBSTR|REPEAT|REPLACE|REPLICATE|RIGHT|RPAD|RTRIM|SPACE|STR|STUFF|SUBSTR|SUBSTRING|TO_CHAR|TO_CLOB|TRANSLATE|UPPER|(?:DB|OBJECT|SCHEMA|USER)_NAME|SUSER_S?NAME|ERROR_MESSAGE)$/;
 
 /** Functions that are mostly used to put a sign between strings. */
 const ofSigns = /^(?:CHR|N?CHAR)$/;
 
 /** Functions that return or process dates. */
 const ofDates =
-    /^(?:ADD_MONTHS|CURDATE|DATE|DATE_ADD|DATE_SUB|DATE_TRUNC|DATEADD|DATEFROMPARTS|EOMONTH|GETDATE|GETUTCDATE|LAST_DAY|NOW|STR_TO_DATE|SYSDATE|SYSDATETIME|SYSTIMESTAMP|SYSUTCDATETIME|TO_DATE|TO_TIMESTAMP|TRUNC|CURRENT_\w+)$/;
+    /^(?:ADD_MONTHS|CURDATE|DATE|DATE_ADD|DATE_SUB|DATE_TRUNC|DATEADD|DATEFROMPARTS|EOMONTH|GETDATE|GETUTCDATE|LAST_DAY|NOW|STR_TO_DATE|SYSDATE|SYSDATETIME|SYSTIMESTAMP|SYSUTCDATETIME|TO_DATE|TO_TIMESTAMP|TRUNC|(?:CLOCK|STATEMENT|UTC)_TIMESTAMP|CURRENT_(?:DATE|TIME|TIMESTAMP))$/;
+
+/** Functions that return numbers. */
+const ofNumbers = /^(?:ABS|CEIL|CEILING|FLOOR|MOD|ROUND|ROW_COUNT|TO_NUMBER|TRUNC)$/;
 
 /** Functions that find a place in a string or measure it. */
 const ofPlaces = /^(?:CHARINDEX|CHAR_LENGTH|INSTR|LEN|LENGTH|LOCATE|PATINDEX|POSITION|REGEXP_INSTR|STRPOS)$/;
@@ -44,22 +50,30 @@ const ofIdentities = /^(?:(?:DB|INDEX|OBJECT|SCHEMA|TYPE)_ID|(?:DATABASE|OBJECT|
 /** Functions that name the schema in use, which is the database in MySQL. */
 const ofSchemas = /^(?:CURRENT_SCHEMA|DATABASE|SCHEMA(?:_NAME)?|USER)$/;
 
+const ofDatabases = /^(?:CURRENT_DATABASE|DATABASE|DB_NAME)$/;
+
+const ofSessions = /^(?:CONNECTION_ID|PG_BACKEND_PID)$/;
+
+/** Functions that calculate. A formula that has one often has others. */
+const ofFormulas = /^(?:A?COS|A?SIN|A?TAN|ATAN2|ATN2|DEGREES|EXP|LN|LOG|LOG10|PI|POW|POWER|RADIANS|SQRT|SQUARE)$/;
+
 /** Functions that name the user. */
 const ofUsers = /^(?:CURRENT_USER|ORIGINAL_LOGIN|SESSION_USER|SUSER_S?NAME|SYS_CONTEXT|SYSTEM_USER|USER)$/;
 
 const takesDates =
-    /^(?:ADD_MONTHS|AGE|DATE_ADD|DATE_FORMAT|DATE_SUB|DATEADD|DATEDIFF|DATENAME|DATEPART|DAY|EOMONTH|LAST_DAY|MONTH|MONTHS_BETWEEN|TIMESTAMPDIFF|YEAR)$/;
+    /^(?:ADD_MONTHS|AGE|DATE_ADD|DATE_FORMAT|DATE_SUB|DATEADD|DATEDIFF|DATENAME|DATEPART|DAY|EOMONTH|EXTRACT|LAST_DAY|MONTH|MONTHS_BETWEEN|TIMESTAMPDIFF|YEAR)$/;
 const takesTexts =
     /^(?:CHARINDEX|INITCAP|INSTR|LEFT|LEN|LENGTH|LOWER|LPAD|LTRIM|QUOTENAME|REPLACE|RIGHT|RPAD|RTRIM|STUFF|SUBSTR|SUBSTRING|TRIM|UPPER)$/;
 const takesSigns = /^(?:LISTAGG|REPLACE|STRING_AGG)$/;
-const takesPlaces = /^(?:LEFT|RIGHT|STUFF|SUBSTR|SUBSTRING)$/;
+const takesPlaces = /^(?:LEFT|LPAD|REPEAT|REPLICATE|RIGHT|RPAD|STUFF|SUBSTR|SUBSTRING)$/;
 /** These return their first argument, or another one of the same type. */
 const takesAlternatives = /^(?:COALESCE|IFNULL|ISNULL|NVL)$/;
 
 /** These tell something about the session or the server, which is the same for all rows. */
-const ofServer = /^(?:APP_NAME|ERROR_\w+|HOST_NAME|ORIGINAL_LOGIN|SCOPE_IDENTITY|SERVERPROPERTY|XACT_STATE)$/;
+const ofServer =
+    /^(?:APP_NAME|CONNECTION_ID|ERROR_\w+|HOST_NAME|ORIGINAL_LOGIN|PG_BACKEND_PID|SCOPE_IDENTITY|SERVERPROPERTY|VERSION|XACT_STATE)$/;
 /** Without an argument, these do the same. */
-const mayBeOfServer = /^(?:DB_ID|DB_NAME|SUSER_S?NAME|USER_NAME)$/;
+const mayBeOfServer = /^(?:CURRENT_(?:DATABASE|SCHEMA|USER)|DATABASE|DB_ID|DB_NAME|SUSER_S?NAME|USER|USER_NAME)$/;
 const judgesRows = /^(?:GROUP|ORDER|WHERE)$/;
 
 /** In SQL Server and Oracle, only a condition begins with one of these. The others have boolean values. */
@@ -68,7 +82,7 @@ const beginsCondition = /^(?:!|AND|CHECK|ELSEIF|ELSIF|HAVING|IF|NOT|ON|OR|WHEN|W
 
 /** Functions whose results are compared with something. */
 const ofComparisons =
-    /^(?:ABS|CAST|CHARINDEX|CHAR_LENGTH|CONVERT|DATE|DATEDIFF|DATEPART|DATE_FORMAT|EXTRACT|IFNULL|INSTR|ISNULL|LEFT|LEN|LENGTH|LEVEL|LOCATE|LOWER|MONTH|NVL|PATINDEX|POSITION|ROWNUM|STRPOS|SUBSTR|SUBSTRING|TO_CHAR|TRUNC|UPPER|YEAR)$/;
+    /^(?:ABS|CAST|CHARINDEX|CHAR_LENGTH|COALESCE|CONVERT|CURRENT_SETTING|DATE|DATEDIFF|DATEPART|DATE_FORMAT|EXTRACT|IFNULL|INSTR|ISNULL|LEFT|LEN|LENGTH|LEVEL|LOCATE|LOWER|MONTH|NVL|PATINDEX|POSITION|ROWNUM|ROW_COUNT|STRPOS|SUBSTR|SUBSTRING|TO_CHAR|TRUNC|UPPER|YEAR)$/;
 
 const ofTruth = /^(?:TRUE|FALSE)$/;
 
@@ -107,53 +121,71 @@ export function listAround(before: readonly Word[], end = before.length): List {
     return { open: -1, items: [0, ...items.toReversed()] };
 }
 
-/** Returns the column that gets the next value: `INSERT INTO t (a, b) VALUES (1, `. */
+/** In words: `INSERT INTO shop.dbo.orders`. */
+const longestInsert = 7;
+
+/** Returns the column that gets the next value: `INSERT INTO t (a, b) VALUES (1, `, or `SELECT 1, ` in place of VALUES. */
 function insertedColumn(before: readonly Word[], { open, items }: List): string | undefined {
-    const close = open - 2;
-    if (before[open - 1]?.key !== "VALUES" || before[close]?.key !== ")") {
+    const close = before[open]?.key === "SELECT" ? open - 1 : before[open - 1]?.key === "VALUES" ? open - 2 : -1;
+    if (before[close]?.key !== ")") {
         return undefined;
     }
     const columns = listAround(before, close);
-    return before[columns.items[items.length - 1] ?? -1]?.content;
+    const isInsert = before
+        .slice(Math.max(0, columns.open - longestInsert), columns.open)
+        .some(({ key }) => key === "INSERT" || key === "REPLACE");
+    return isInsert ? before[columns.items[items.length - 1] ?? -1]?.content : undefined;
 }
 
-/** Returns the functions whose results suit a column or variable. */
-function functionsFor(name: string, declared: readonly Column[]): (name: string) => boolean {
-    const type = declared.findLast((one) => one.name.toUpperCase() === name)?.type ?? name;
+/** Returns the functions whose results suit a column or variable, judging by its name and type. */
+function suitingFunctions(name: string, type: string): readonly RegExp[] {
     if (
         /^(?:date|timestamp|smalldate)/i.test(type)
         || ofDates.test(name)
-        || /(?:DATE|DATETIME2?|TIMESTAMP|TIME|(?:ED|_)(?:AT|ON))$/.test(name)
+        || /(?:DATE|DATETIME2?|TIMESTAMP|TIME|(?:ED|_)(?:AT|ON|WHEN)|CHANGED|CREATED|MODIFIED|UPDATED)$/.test(name)
     ) {
-        return (other) => ofDates.test(other);
+        return [ofDates];
     }
-    if (/(?:USER|USER_?NAME|LOGIN|(?:ED|_)BY)$/.test(name)) {
-        return (other) => ofUsers.test(other);
+    if (/(?:USER|(?:USER?|ROL)_?NAME|LOGIN|(?:ED|_)BY)$/.test(name)) {
+        return [ofUsers];
     }
     if (/SCHEMA(?:_?NAME)?$/.test(name)) {
-        return (other) => ofSchemas.test(other);
+        return [ofSchemas];
+    }
+    if (/(?:DATABASE(?:_?NAME)?|DATNAME|DB_?NAME)$/.test(name)) {
+        return [ofDatabases];
+    }
+    if (/(?:PID|PROCESSLIST_ID)$/.test(name)) {
+        return [ofSessions];
     }
     if (
         /char|text|clob|^sysname/i.test(type)
         || /(?:NAME|MAIL|PHONE|CITY|STREET|ADDRESS|TITLE|SUBJECT|DESCRIPTION|COMMENTS?|NOTES?)$/.test(name)
     ) {
-        return (other) => ofTexts.test(other);
+        return [ofTexts];
     }
     if (/^bool/i.test(type)) {
-        return (other) => ofTruth.test(other);
+        return [ofTruth];
     }
     if (/^(?:\w*int|pls_integer|number)/i.test(type)) {
-        return (other) => ofPlaces.test(other) || ofKeys.test(other);
+        return [ofNumbers, ofPlaces, ofKeys];
     }
     // `database_id = DB_ID()`, `@OrderID = SCOPE_IDENTITY()`.
-    return (other) => other === name || (name.endsWith("ID") && (other.endsWith("_ID") || ofKeys.test(other)));
+    return name.endsWith("ID") ? [/_ID$/, ofKeys] : [];
+}
+
+/** Returns the functions that suit a column or variable, including those that suit any. */
+function functionsFor(name: string, declared: readonly Column[]): (name: string) => boolean {
+    const type = declared.findLast((one) => one.name.toUpperCase() === name)?.type ?? name;
+    const suiting = suitingFunctions(name, type);
+    return (other) => takesAlternatives.test(other) || suiting.some((some) => some.test(other));
 }
 
 /** Returns the functions that suit an argument of a call. */
 function functionsWithin(before: readonly Word[], { open, items }: List, declared: readonly Column[]): (name: string) => boolean {
     const caller = before[open - 1]?.key ?? "";
     if (takesPlaces.test(caller) && items.length > 1) {
-        return (name) => ofPlaces.test(name);
+        return (name) => ofPlaces.test(name) || ofNumbers.test(name);
     }
     if (takesSigns.test(caller) && items.length > 1) {
         return (name) => ofSigns.test(name);
@@ -163,7 +195,14 @@ function functionsWithin(before: readonly Word[], { open, items }: List, declare
         const named = items.length > 1 ? before[items[1]! - 2]?.content : counterpart(before.slice(0, open - 1));
         return functionsFor(named ?? "", declared);
     }
-    if (caller === "QUOTENAME") {
+    if (caller.startsWith("DM_")) {
+        // `sys.dm_db_index_physical_stats(DB_ID(), OBJECT_ID('t')`
+        return (name) => ofIdentities.test(name);
+    }
+    if (/^CONCAT(?:_WS)?$/.test(caller)) {
+        return (name) => ofTexts.test(name) || ofSigns.test(name);
+    }
+    if (/^QUOTE(?:NAME|_IDENT)$/.test(caller)) {
         return (name) => ofCatalogs.test(name);
     }
     const wanted = takesDates.test(caller) ? ofDates : takesTexts.test(caller) ? ofTexts : undefined;
@@ -175,6 +214,10 @@ function counterpart(before: readonly Word[]): string | undefined {
     const last = before.at(-1)?.key ?? "";
     if (/^(?:[<=>]|DEFAULT)$/.test(last)) {
         const at = before.length - (/^[<>!:]$/.test(before.at(-2)?.key ?? "") ? 3 : 2);
+        if (before[at - 1]?.key.startsWith("@")) {
+            // `DECLARE @State int = `
+            return before[at - 1]!.content;
+        }
         // `v_sold orders.sold_on%TYPE := `
         const isAttribute = before[at]?.key === "TYPE" && before[at - 1]?.key === "%";
         // `v_name VARCHAR2(20) := `, `TRUNC(sold_on) = `
@@ -212,9 +255,9 @@ export function isAkin(name: string, other: string): boolean {
     return short!.length >= shortestAkin && long!.endsWith(short!);
 }
 
-/** Whether a SELECT follows a statement that inserted a row. People then ask for the key of that row. */
+/** Whether a SELECT or RETURN follows a statement that inserted a row. People then ask for the key of that row. */
 const isBehindInsert = (before: readonly Word[]): boolean =>
-    before.at(-1)?.key === "SELECT"
+    /^(?:SELECT|RETURN)$/.test(before.at(-1)?.key ?? "")
     && before.findLast(({ key }, at) => at < before.length - 1 && /^(?:DELETE|GO|SELECT|UPDATE|VALUES)$/.test(key))?.key === "VALUES";
 
 /** Returns the functions that a query has called before its GROUP BY, which repeats them. */
@@ -272,8 +315,17 @@ export interface Surroundings {
     declared: readonly Column[];
 }
 
+/** In words: how far back a formula is noticed. */
+const longestFormula = 30;
+
 /** Judges functions by the previous words: by the types of what surrounds them, and by the functions that were used beside them. */
-export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery, readsCatalog, readsData, declared }: Surroundings): Fit {
+export function fitOf(before: readonly Word[], surroundings: Surroundings): Fit {
+    const { isOdd, isWanted } = fitOfPlace(before, surroundings);
+    const isInFormula = before.slice(-longestFormula).some(({ key }) => ofFormulas.test(key));
+    return { isOdd, isWanted: (name) => isWanted(name) || (isInFormula && ofFormulas.test(name)) };
+}
+
+function fitOfPlace(before: readonly Word[], { engine, clause = "", isInQuery, readsCatalog, readsData, declared }: Surroundings): Fit {
     const [second, last] = [before.at(-2), before.at(-1)];
     const compared = counterpart(before);
     const list = listAround(before);
@@ -302,7 +354,7 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
         || (isColumn && (ofSearches.test(name) || ofTruth.test(name)))
         || (name === "ANY" && last?.key !== "=")
         || (readsData && (ofCatalogs.test(name) || ofIdentities.test(name)))
-        || (isDeep && ofRows.test(name))
+        || (isDeep && ofRows.test(name) && !ofLimits.test(name))
         || (engine === "oracle" && (isInQuery ? ofHandlers : ofQueries).test(name))
         || (!isCondition && !hasBooleans && ofConditions.test(name))
         || (isFree && (isAboutRows || isJudged) && ofServer.test(name))
@@ -325,6 +377,9 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     if (grouped) {
         return { isOdd: (name) => !grouped.has(name) && isOdd(name), isWanted: (name) => grouped.has(name) };
     }
+    if (isInCall && /^(?:[(,*+-]|FROM)$/.test(last?.key ?? "")) {
+        return { isOdd, isWanted: functionsWithin(before, list, declared) };
+    }
     if (last?.key !== "," && last?.key !== "(") {
         const isKeyWanted = isBehindInsert(before);
         return {
@@ -339,9 +394,6 @@ export function fitOf(before: readonly Word[], { engine, clause = "", isInQuery,
     const column = insertedColumn(before, list);
     if (column !== undefined) {
         return { isOdd, isWanted: functionsFor(column, declared) };
-    }
-    if (isInCall) {
-        return { isOdd, isWanted: functionsWithin(before, list, declared) };
     }
     // ERROR_NUMBER is followed by ERROR_MESSAGE, JSON_VALUE by JSON_QUERY, and YEAR by MONTH.
     const previous = items.at(-1)?.key ?? "";

@@ -15,6 +15,9 @@ export function withOwners(offers: readonly Offer[]): Offer[] {
     });
 }
 
+/** Behind the fifth suggestion, people hardly read on. */
+const lastSeen = 4;
+
 /** Moves likely functions up that would otherwise come after a long list of columns or variables. */
 export function withFunctions(offers: readonly Offer[]): Offer[] {
     const moved = [...offers];
@@ -24,6 +27,10 @@ export function withFunctions(offers: readonly Offer[]): Offer[] {
         let to = from;
         while (to > offer.latest! && /^(?:column|variable)$/.test(moved[to - 1]!.kind)) {
             to--;
+        }
+        if (moved.slice(0, to).every(({ kind }) => kind === "table")) {
+            // Many aliases begin with the same letter.
+            to = Math.min(to, lastSeen);
         }
         moved.splice(to, 0, ...moved.splice(from, 1));
     }
