@@ -14,7 +14,11 @@ export function routineText(statement: string): (Span & { isSql: boolean }) | un
     const words = wordsIn(statement, "pgsql");
     const isRoutine = words[0]!.key === "DO" || words.slice(1, 4).some(({ key }) => /^(?:FUNCTION|PROCEDURE)$/.test(key));
     const language = isRoutine ? languageOf(words) : undefined;
-    const body = words.find(({ kind }, index) => kind === "string" && /^(?:AS|DO)$|^PLPGSQL$/.test(words[index - 1]?.key ?? ""));
+    const body = words.find(({ kind }, index) => {
+        const { key, content } = words[index - 1] ?? {};
+        // The language may be in quotes, too.
+        return kind === "string" && (key === "AS" || key === "DO" || content === "PLPGSQL");
+    });
     // The text may still be incomplete, with its language to follow.
     const isOpen = isRoutine && body !== undefined && body === words.at(-1);
     return body && (language || isOpen) ? { start: body.start, end: body.end, isSql: language === "SQL" } : undefined;

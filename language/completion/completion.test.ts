@@ -245,6 +245,7 @@ test.each<[EngineId, string, string]>([
     ["pgsql", "SELECT 1 FROM t CROSS JOIN LATERAL u‸", "UNNEST"],
     ["pgsql", "DO $$ DECLARE total int; BEGIN SELECT INTO total c‸ FROM t", "COUNT"],
     ["pgsql", "DO $$ BEGIN RETURN QUERY -- It isn't long.\nSELECT n‸", "NOW"],
+    ["pgsql", "DO LANGUAGE 'plpgsql' $$ BEGIN r‸", "RETURN RAISE"],
     // No grammar supports the beginning.
     ["mysql", "BEGIN NOT ATOMIC FOR i IN 1 .. 2 DO CREATE OR REPLACE SEQUENCE s; SELECT a FROM t ORDER ‸", "BY"],
 ])(
