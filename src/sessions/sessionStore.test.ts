@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { createProcesses } from "../../backend/processes/processes.ts";
 import { registerSessionIpcHandlers } from "../../backend/sessions/ipcHandlers.ts";
 import { createSessions } from "../../backend/sessions/sessions.ts";
@@ -9,18 +10,20 @@ import { openBackend } from "../../tools/backendTest.ts";
 import { say, startScriptedSqlServer } from "../../tools/scriptedSqlServer.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import { backend } from "../backend/index.ts";
+import { useConnectionStore } from "../connections/connectionStore.ts";
 import { connectSession, endTransaction, followSessions, forgetSession, runEnded, runStatements, useSessionStore } from "./sessionStore.ts";
 
-test("a nested SQL Server transaction is committed completely", async () => {
+test("a nested SQL Server transaction is committed completely, unless the server executes nothing", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     let levels = 0;
+    let executes = false;
     const server = await startScriptedSqlServer((batch) => {
         const parts: Buffer[] = [];
         if (batch.startsWith("BEGIN TRAN")) {
             levels++;
             parts.push(...(levels === 1 ? [say.transactionBegins(1)] : []), say.done({ rows: 1, kind: "update" }));
-        } else if (batch === "COMMIT") {
-            levels--;
+        } else if (batch.startsWith("COMMIT") && executes) {
+            levels = batch.includes("WHILE @@TRANCOUNT > 0 COMMIT") ? 0 : levels - 1;
             parts.push(...(levels === 0 ? [say.transactionEnds("commit")] : []));
         }
         return Buffer.concat([...parts, say.done({ last: true })]);
@@ -34,6 +37,8 @@ test("a nested SQL Server transaction is committed completely", async () => {
             secrets: { password: "x" },
         }),
     });
+    const connection: SavedConnection = { id: "shop", engine: "mssql", name: "shop" };
+    useConnectionStore.setState({ connections: [connection] });
     const end = await openBackend(backend, (ipc) => registerSessionIpcHandlers(ipc, sessions));
     followSessions();
     await connectSession("tab", "shop");
@@ -42,6 +47,8 @@ test("a nested SQL Server transaction is committed completely", async () => {
         await runEnded("tab");
     }
     expect(levels).toBe(2);
+    expect(await endTransaction("tab", "commit")).toBe(false);
+    executes = true;
     expect(await endTransaction("tab", "commit")).toBe(true);
     expect(levels).toBe(0);
     await forgetSession("tab");

@@ -7,6 +7,7 @@ import {
     type SessionState,
 } from "../../backend/sessions/requests.ts";
 import { backend } from "../backend/index.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
 import { ask, type Question } from "../pieces/questions.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { tell } from "../pieces/toasts.tsx";
@@ -178,29 +179,23 @@ export async function maySessionEnd(owner: string, title: string, connection: st
     return true;
 }
 
-async function runEnd(owner: string, text: string): Promise<SessionState> {
-    await sessionRequests.run(owner, [{ text }], true);
-    return (await runEnded(owner)).state;
-}
-
 /** SQL Server counts nested transactions, and only the last COMMIT saves the changes. */
-const mostLevels = 32;
+const commitAllLevels = "COMMIT WHILE @@TRANCOUNT > 0 COMMIT";
 
 /** Returns whether the transaction has ended. The results of the last run stay. */
 export async function endTransaction(owner: string, how: "commit" | "rollback"): Promise<boolean> {
+    const isNested = connectionOf(sessionOf(owner).state.connection)?.engine === "mssql";
+    const commit = isNested ? commitAllLevels : "COMMIT";
     try {
-        if (how === "rollback") {
-            return !(await runEnd(owner, "ROLLBACK")).run?.failed;
+        await sessionRequests.run(owner, [{ text: how === "commit" ? commit : "ROLLBACK" }], true);
+        const { run, transaction } = (await runEnded(owner)).state;
+        if (how === "commit" && !run?.failed && transaction !== "none") {
+            tell("The transaction is still open.", { failed: true });
+            return false;
         }
-        for (let level = 0; level < mostLevels; level++) {
-            const { run, transaction } = await runEnd(owner, "COMMIT");
-            if (run?.failed || transaction === "none") {
-                return !run?.failed;
-            }
-        }
-        tell("The server still has a transaction open.", { failed: true });
+        return !run?.failed;
     } catch (error) {
         failed(error as Error);
+        return false;
     }
-    return false;
 }
