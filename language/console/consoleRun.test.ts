@@ -93,6 +93,11 @@ test.each<[EngineId, string, string[]]>([
             'error: "spool" was left out, so "a.sql" is missing or has old contents. The run stopped before it.',
         ],
     ],
+    [
+        "oracle",
+        "define x = 1\ndefine 1 = a\ncol a new_value x noprint\ncol 1 new_value 1\nselect &x, &1 from dual;",
+        ["select 12, a from dual"],
+    ],
     ["oracle", "@sub/b.sql\nexit\nselect 3 from dual;", ["select 'b'", "select '12'"]],
     [
         "pgsql",

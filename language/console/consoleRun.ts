@@ -412,7 +412,8 @@ class Walk {
             const [name = "", ...values] = psqlWords(given);
             this.#setForPsql(name, isGone || runsProgram(command.arguments) ? undefined : values.join(""));
         } else if (isGone) {
-            given.split(/\s+/).forEach((name) => this.#remove(name));
+            const [, names = given] = /\bnew_v\w*\s+(\S+)/i.exec(given) ?? [];
+            names.split(/\s+/).forEach((name) => this.#remove(name));
         } else if (this.#engine === "mssql") {
             const [, name = "", value = ""] = /^(\S+)\s*(.*)$/s.exec(given) ?? [];
             if (value === "") {
