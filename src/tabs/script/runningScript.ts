@@ -82,6 +82,9 @@ function isWhereStarted(tabId: string, { connection, database }: ScriptState): b
     return isSame;
 }
 
+/** The tabs whose script is about to run, perhaps after a question. Pressing F5 twice must not ask and run twice. */
+const starting = new Set<string>();
+
 /** Opens a session for a tab's first run. It replaces an old session only if the user agrees. */
 export async function haveSession(tabId: string, started: ScriptState, aim = "run"): Promise<boolean> {
     if (!isWhereStarted(tabId, started)) {
@@ -102,6 +105,8 @@ export async function haveSession(tabId: string, started: ScriptState, aim = "ru
             return false;
         }
     }
+    // While a distant server is being reached, the user may correct the script and run it again.
+    starting.delete(tabId);
     const isConnected = why === undefined && state.phase === "idle" && state.connection === connection;
     return isConnected || ((await openFor(tabId, connection!, database)) && isWhereStarted(tabId, started));
 }
@@ -184,6 +189,10 @@ export async function runScript(
     what: "script" | "statement",
     now: ScriptNow | undefined,
 ): Promise<void> {
+    if (starting.has(tabId)) {
+        return;
+    }
+    starting.add(tabId);
     /** Tracked from the start, since the user may type while the session is being opened. */
     let stretches: Stretch[] = [];
     try {
@@ -213,6 +222,7 @@ export async function runScript(
     } catch (error) {
         tellFailure(tabId, error as Error);
     } finally {
+        starting.delete(tabId);
         stretches.forEach((stretch) => stretch.release());
     }
 }
