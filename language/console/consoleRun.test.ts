@@ -98,6 +98,7 @@ test.each<[EngineId, string, string[]]>([
         "define x = 1\ndefine 1 = a\ncol a new_value x noprint\ncol 1 new_value 1\nselect &x, &1 from dual;",
         ["select 12, a from dual"],
     ],
+    ["oracle", "pause Drop &x?\ndrop user u;", ["warning: Drop 12?\nThe script pauses here. To go on, select the rest and run it."]],
     ["oracle", "@sub/b.sql\nexit\nselect 3 from dual;", ["select 'b'", "select '12'"]],
     [
         "pgsql",

@@ -537,6 +537,9 @@ class Walk {
                 break;
             case "stop":
                 throw place.depth > 0 && returnsToCaller[this.#engine] ? new Returned() : new Stopped();
+            case "pause":
+                this.#tell(place, command, "warning", `${given()}\nThe script pauses here. To go on, select the rest and run it.`.trim());
+                throw new Stopped();
             case "nothing":
                 if (command.name === "set") {
                     this.#chooseEscape(command);

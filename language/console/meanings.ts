@@ -16,6 +16,8 @@ import type { Command } from "../reader/index.ts";
  *
  * - onError, stop: sets whether the run continues after a failure, or ends the run
  *
+ * - pause: ends the run, so that the user can decide whether the rest should run
+ *
  * - nothing: only affects how a console looks
  *
  * - again: would repeat the statement above, which surprises more people than it helps
@@ -34,6 +36,7 @@ export type Meaning =
     | "say"
     | "onError"
     | "stop"
+    | "pause"
     | "nothing"
     | "again"
     | "skipped";
@@ -59,7 +62,8 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         say: "prompt",
         onError: "whenever",
         stop: "exit quit",
-        nothing: "remark set column clear break compute ttitle btitle repheader repfooter attribute sqlformat timing pause store",
+        pause: "pause",
+        nothing: "remark set column clear break compute ttitle btitle repheader repfooter attribute sqlformat timing store",
         again: "/ run",
         skipped: "spool describe list help history info ddl print tables tnsping version",
     }),
