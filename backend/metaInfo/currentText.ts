@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import { quotedName } from "../../language/sqlNames.ts";
+import { pathInSql, quotedName } from "../../language/sqlNames.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { mssqlAltering, mssqlModuleText } from "./mssqlModuleText.ts";
 import { showCreate, textColumns } from "./mysqlSchemaReader.ts";
@@ -20,7 +20,8 @@ const pgsqlRoutine = `select pg_get_functiondef(p.oid) from pg_proc p join pg_na
 const questions: Partial<Record<EngineId, (object: ObjectName) => TextQuestion | undefined>> = {
     mssql: ({ schema, name }) => ({
         statement: {
-            text: `SELECT m.definition, m.uses_ansi_nulls, m.uses_quoted_identifier, OBJECTPROPERTY(m.object_id, 'IsIndexed')
+            text: `SELECT m.definition, m.uses_ansi_nulls, m.uses_quoted_identifier, OBJECTPROPERTY(m.object_id, 'IsIndexed'),
+                    (SELECT OBJECT_NAME(t.parent_id) FROM sys.triggers AS t WHERE t.object_id = m.object_id AND t.is_disabled = 1)
                 FROM sys.sql_modules AS m WHERE m.object_id = OBJECT_ID(@p1)`,
             parameters: [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`],
         },
@@ -36,11 +37,14 @@ const questions: Partial<Record<EngineId, (object: ObjectName) => TextQuestion |
 };
 
 /** An object of SQL Server keeps the settings with which it was created. Without them, its text may mean something else when it runs again. */
-function withSettings(text: string, [, nulls, quotes]: readonly Cell[]): string {
+function withSettings(text: string, { schema, name }: ObjectName, [, nulls, quotes, , disabledOn]: readonly Cell[]): string {
     const off = [...(nulls === "0" ? ["ANSI_NULLS"] : []), ...(quotes === "0" ? ["QUOTED_IDENTIFIER"] : [])];
-    return off.length === 0
-        ? text
-        : [...off.map((setting) => `SET ${setting} OFF`), text.trim(), ...off.map((setting) => `SET ${setting} ON`), ""].join("\nGO\n");
+    const after = off.map((setting) => `SET ${setting} ON`);
+    if (typeof disabledOn === "string") {
+        // ALTER TRIGGER enables it.
+        after.push(`DISABLE TRIGGER ${pathInSql("mssql", schema, name)} ON ${pathInSql("mssql", schema, disabledOn)}`);
+    }
+    return after.length === 0 ? text : [...off.map((setting) => `SET ${setting} OFF`), text.trim(), ...after, ""].join("\nGO\n");
 }
 
 /** The definer stays, since the object runs with its rights. Only MariaDB can replace programs. */
@@ -76,7 +80,7 @@ export async function readCurrentText(
         return undefined;
     }
     if (engine === "mssql") {
-        const own = withSettings(mssqlAltering(mssqlModuleText(text, object.schema, object.name)), row);
+        const own = withSettings(mssqlAltering(mssqlModuleText(text, object.schema, object.name)), object, row);
         return row[3] === "1" ? `-- Running this drops the indexes of the view. Create them again afterwards.\nGO\n${own}` : own;
     }
     return engine === "mysql" ? mysqlAgain(text, object, server) : text.trim();

@@ -69,6 +69,15 @@ test("the text of a renamed view is read again under its new name and with its s
     );
 });
 
+test("a disabled trigger stays disabled when its text runs again", async () => {
+    const object = { kind: "trigger", schema: "sales", name: "OnOrder", signature: "Orders" } as const;
+    const text = "TRIGGER sales.OnOrder ON sales.Orders AFTER INSERT AS PRINT 1";
+    const disabledTrigger = async () => [[`CREATE ${text}`, "1", "1", null, "Orders"]];
+    expect(await readCurrentText("mssql", disabledTrigger, object)).toBe(
+        `ALTER ${text}\nGO\nDISABLE TRIGGER sales.OnOrder ON sales.Orders\nGO\n`,
+    );
+});
+
 test.each([
     [{ using: "xml" }, "CREATE PRIMARY XML INDEX i ON dbo.t (a)"],
     [{ using: "xml", "using xml index": "[x] FOR PATH" }, "CREATE XML INDEX i ON dbo.t (a) USING XML INDEX [x] FOR PATH"],
