@@ -6,7 +6,8 @@ test("only long scripts for SQL Server have several batches, and the later ones 
     const short = [long[0]!, long[2]!];
     expect([...inBatches("pgsql", long)].join("")).toBe(long.join(""));
     expect([...inBatches("mssql", short)].join("")).toBe(short.join(""));
+    const check = "GO\nIF @@ERROR <> 0 AND @@TRANCOUNT > 0 ROLLBACK TRANSACTION;\n";
     expect([...inBatches("mssql", long)].slice(2).join("")).toBe(
-        "GO\nIF @@TRANCOUNT = 0 SET NOEXEC ON;\nGO\nCOMMIT TRANSACTION;\nGO\nSET NOEXEC OFF;\n",
+        `${check}IF @@TRANCOUNT = 0 SET NOEXEC ON;\nGO\nCOMMIT TRANSACTION;\n${check}SET NOEXEC OFF;\n`,
     );
 });

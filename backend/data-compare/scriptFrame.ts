@@ -72,20 +72,23 @@ export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], firs
 /** In UTF-16 units. SQL Server compiles a batch as a whole and runs out of memory for very long ones. */
 const longestBatch = 1_000_000;
 
+/** XACT_ABORT doesn't roll back if a batch can't be compiled, for instance because a column is missing. */
+const afterBatch = "GO\nIF @@ERROR <> 0 AND @@TRANCOUNT > 0 ROLLBACK TRANSACTION;\n";
+
 /**
- * Divides a long script for SQL Server into batches. Its consoles go on after an error, when the transaction has already been rolled back, so
- * the next batch would be permanent without the check.
+ * Divides a long script for SQL Server into batches. Its consoles go on after an error. Without the check, the next batches would be
+ * permanent, although the failed one isn't.
  */
 export function* inBatches(engine: EngineId, lines: Iterable<string>): Generator<string> {
     let length = 0;
     let isDivided = false;
     for (const line of lines) {
         if (engine === "mssql" && length > longestBatch) {
-            yield "GO\nIF @@TRANCOUNT = 0 SET NOEXEC ON;\nGO\n";
+            yield `${afterBatch}IF @@TRANCOUNT = 0 SET NOEXEC ON;\nGO\n`;
             [length, isDivided] = [0, true];
         }
         length += line.length;
         yield line;
     }
-    yield isDivided ? "GO\nSET NOEXEC OFF;\n" : "";
+    yield isDivided ? `${afterBatch}SET NOEXEC OFF;\n` : "";
 }
