@@ -176,12 +176,18 @@ test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
             "insert into reloaded values (1)",
         ]);
         const patience = engine === "pgsql" ? "set lock_timeout = '1s'" : "set lock_wait_timeout = 1";
+        // A slow clone reports several times that it copies a table.
+        let altering: Promise<unknown> | undefined;
         const { parts } = await clone(source, "altered_copy", {
             onPart: (part) =>
                 part.is === "made"
                     ? ask(source, "drop table dropped", "truncate table reloaded", "insert into reloaded values (2)")
                     : part.is === "copying" && part.table.name === "b" && part.state === "copying"
-                      ? ask(source, patience, `alter table a drop ${engine === "pgsql" ? "constraint a_pkey" : "primary key"}`)
+                      ? (altering ??= ask(
+                            source,
+                            patience,
+                            `alter table a drop ${engine === "pgsql" ? "constraint a_pkey" : "primary key"}`,
+                        ))
                       : part.is === "step" && part.step === "checking"
                         ? ask(source, "drop table b")
                         : undefined,
