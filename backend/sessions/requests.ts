@@ -9,6 +9,8 @@ export interface RunStatement extends Statement {
     times?: number;
     /** Whether the statements after this one still run if it fails. After a cancel, none does. */
     goesOn?: boolean;
+    /** Whether everything that isn't committed is rolled back if this one fails. After a cancel, the user decides. */
+    rollsBack?: boolean;
     /** Shown instead of running anything. An error counts as a failure. */
     message?: Message;
 }

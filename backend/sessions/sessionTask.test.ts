@@ -95,4 +95,14 @@ test("a script continues after an Oracle program that doesn't compile, but count
     order({ do: "run", run: 1, statements: [{ text: "create procedure p is begin x; end;" }, { text: "commit" }], folder: "" });
     await expect.poll(() => reports.at(-1)).toMatchObject({ is: "ran", failed: true });
     expect(run).toEqual(["create procedure p is begin x; end;", "commit"]);
+
+    // WHENEVER SQLERROR EXIT ROLLBACK
+    const rollsBack = true;
+    Object.assign(session, {
+        run: async ({ text }: { text: string }) => run.push(text) > 0 && text !== "insert",
+        transaction: () => (run.at(-1) === "ROLLBACK" ? "none" : "open"),
+    });
+    order({ do: "run", run: 2, statements: ["update", "insert", "commit"].map((text) => ({ text, rollsBack })), folder: "" });
+    await expect.poll(() => reports.at(-1)).toMatchObject({ is: "ran", failed: true, standing: { transaction: "none" } });
+    expect(run.slice(2)).toEqual(["update", "insert", "ROLLBACK"]);
 });

@@ -286,6 +286,11 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 if (engine === "mssql") {
                     await noexec.follow(session!, statement);
                 }
+                if (!succeeds && !isCancelled && statement.rollsBack && session!.transaction() !== "none") {
+                    const text = "The script says that everything that isn't committed is rolled back after an error.";
+                    await runOnce(index, { text: "", message: { severity: "info", text } });
+                    await runOnce(index, { text: "ROLLBACK" });
+                }
                 const isLast = time === times && begun === statements.length;
                 /** Whether the next batches would run without their transaction. */
                 const wasRolledBack =

@@ -43,12 +43,12 @@ function surroundings(): ScriptSurroundings & { asked: AskedVariable[] } {
 /** Returns the steps in a readable form. */
 async function planned(engine: EngineId, text: string): Promise<string[]> {
     const steps = await planRun({ text, engine }, surroundings());
-    return steps!.map(({ text, times, rows, database, goesOn, message }) =>
+    return steps!.map(({ text, times, rows, database, goesOn, rollsBack, message }) =>
         message
             ? `${message.severity}: ${message.text}`
             : database
               ? `in ${database}`
-              : `${text}${times === 1 ? "" : ` x${times}`}${rows === undefined ? "" : ` <- ${rows}`}${goesOn ? " …" : ""}`,
+              : `${text}${times === 1 ? "" : ` x${times}`}${rows === undefined ? "" : ` <- ${rows}`}${goesOn ? " …" : ""}${rollsBack ? " or back" : ""}`,
     );
 }
 
@@ -80,8 +80,8 @@ test.each<[EngineId, string, string[]]>([
     ],
     [
         "oracle",
-        'whenever sqlerror exit failure\nwhenever oserror continue\n@"my scripts/d" 5 6\nselect 1 from dual;',
-        ["select 'd 5'", "select 1 from dual"],
+        'whenever sqlerror exit failure rollback\nwhenever oserror continue\n@"my scripts/d" 5 6\nselect 1 from dual;',
+        ["select 'd 5' or back", "select 1 from dual or back"],
     ],
     [
         "oracle",
@@ -205,6 +205,14 @@ test("a variable is asked for once, and not at all if the script or an earlier r
     await planRun({ text: "select &x from t;\nundefine x\nselect &x from t;\nundefine x\nselect &x from t;", engine: "oracle" }, given);
     expect(given.asked.map(({ name }) => name)).toEqual(["x", "x"]);
     expect(await planRun({ text: "select &y from t;", engine: "oracle" }, { ...given, ask: async () => undefined })).toBeUndefined();
+});
+
+test("after WHENEVER SQLERROR EXIT ROLLBACK, a statement that runs on its own doesn't roll back the ones before it", async () => {
+    const text = "whenever sqlerror exit rollback\ndelete from t;";
+    const reader = new ScriptReader(text, "oracle");
+    const alone = { text, engine: "oracle" as const, pieces: reader.pieces.slice(1), before: reader.commandsBefore(text.length) };
+    const [one, whole] = [await planRun(alone, surroundings()), await planRun({ text, engine: "oracle" }, surroundings())];
+    expect([one, whole].map((steps) => steps!.map(({ rollsBack }) => rollsBack))).toEqual([[false], [true]]);
 });
 
 test("a password that ACCEPT hides is hidden in the question, too", async () => {

@@ -55,6 +55,8 @@ export interface RunStep {
     database?: string;
     /** Whether the run continues if this step fails. */
     goesOn: boolean;
+    /** Whether everything that isn't committed is rolled back if this step fails. */
+    rollsBack: boolean;
     message?: { severity: "info" | "warning" | "error"; text: string };
 }
 
@@ -151,6 +153,7 @@ class Walk {
     readonly #asked: ReadonlyMap<string, string | undefined>;
     readonly #path: string | undefined;
     #goesOn = false;
+    #rollsBack = false;
     /** The character that marks variables, if a called script has changed it. A SET DEFINE in the calling script resets this. */
     #variableMark: string | undefined;
     /** The character that makes a variable's mark plain text in SQL*Plus. */
@@ -243,7 +246,8 @@ class Walk {
 
     #add(place: Place, piece: Piece, step: Partial<RunStep>): void {
         const span = place.spanOf(piece);
-        this.steps.push({ span, text: "", offsetOf: () => span.start, times: 1, goesOn: this.#goesOn, ...step });
+        const onError = { goesOn: this.#goesOn, rollsBack: this.#rollsBack && step.message === undefined };
+        this.steps.push({ span, text: "", offsetOf: () => span.start, times: 1, ...onError, ...step });
     }
 
     #tell(place: Place, piece: Piece, severity: "info" | "warning" | "error", text: string): void {
@@ -267,6 +271,8 @@ class Walk {
                 this.#chooseEscape(command);
             }
         }
+        // Someone who runs a script step by step keeps the steps that have worked.
+        this.#rollsBack = false;
     }
 
     public async run(place: Place, pieces: readonly Piece[]): Promise<void> {
@@ -453,6 +459,7 @@ class Walk {
     #chooseOnError({ arguments: given }: Command): void {
         if (!/^oserror\b/i.test(given)) {
             this.#goesOn = /\b(?:continue|ignore|off)\b/i.test(given);
+            this.#rollsBack = /\brollback\b/i.test(given);
         }
     }
 

@@ -202,12 +202,13 @@ export async function runScript(
         if (steps && plans && (await haveSession(tabId, state))) {
             await runStatements(
                 tabId,
-                steps.map(({ text, times, rows, database, goesOn, message }) => ({
+                steps.map(({ text, times, rows, database, goesOn, rollsBack, message }) => ({
                     text,
                     times,
                     rows,
                     database,
                     goesOn,
+                    rollsBack,
                     message,
                     ...(database === undefined && plans),
                 })),
