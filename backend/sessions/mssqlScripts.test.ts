@@ -106,6 +106,10 @@ test("A cancel while Pelquin asks whether the server executes anything ends the 
     expect(failed).toBe(true);
 });
 
-test("Rows that a batch changed before it began its transaction don't count as uncommitted", async () => {
-    expect((await received("UPDATE a SET b = 1 BEGIN TRAN UPDATE a SET b = 2")).pendingRows).toBe(3);
+test.each([
+    ["UPDATE a SET b = 1 BEGIN TRAN UPDATE a SET b = 2", 3],
+    [":on error ignore\nUPDATE a SET b = 1 BEGIN TRAN UPDATE a SET b = 2\nGO\nINSERT missing SELECT 1", 3],
+    [":on error ignore\nUPDATE a SET b = 1 BEGIN TRAN UPDATE a SET b = 2\nGO\nEXEC missing", undefined],
+])("Rows count as uncommitted if they were changed since the transaction began, also after an error: %j", async (script, rows) => {
+    expect((await received(script)).pendingRows).toBe(rows);
 });

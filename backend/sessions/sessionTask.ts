@@ -169,8 +169,12 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 pendingRows = undefined;
             } else if (engine === "mysql" && succeeded && beginsNext(statement.text)) {
                 pendingRows = 0;
-            } else if ((succeeded || engine === "mssql") && !statement.takenBack && hidesChanges(statement.text, engine, isCounted)) {
-                // In SQL Server, a batch that fails keeps what it has changed before.
+            } else if (
+                (succeeded || engine === "mssql")
+                && !statement.takenBack
+                && hidesChanges(statement.text, engine, isCounted || !succeeded)
+            ) {
+                // In SQL Server, a batch that fails keeps what it has changed before, also in the procedures that it called.
                 pendingRows = undefined;
             }
             return succeeded;
