@@ -1,3 +1,4 @@
+import { wordsIn } from "../../language/reader/index.ts";
 import { oracleCodes } from "../../language/sqlTexts.ts";
 import { maxOracleBytes } from "./binaryValueSql.ts";
 
@@ -15,20 +16,37 @@ const withShortLiterals = (sql: string): string =>
         return parts.length > 0 ? `TO_CHAR('${parts.join("')\n|| TO_CHAR('")}')` : written;
     });
 
-/** Breaks long lines between words, but not inside literals, names and comments. */
+/** Breaks long lines at a blank that is outside of literals, names and comments. */
 export function withShortLines(sql: string): string {
     // A character has up to four bytes.
     if (!sql.split("\n").some((line) => line.length > longestLine / 4)) {
         return sql;
     }
+    let text = "";
+    let written = 0;
     let length = 0;
-    return sql.replaceAll(/(\s*)((?:--[^\n]*|\/\*[^]*?\*\/|'[^']*'|"[^"]*"|[^\s'"/-]+|[/-])+)/g, (written, space: string, word: string) => {
-        const own = Buffer.byteLength(word);
-        const isOnLine = !space.includes("\n");
-        const isBroken = isOnLine && space !== "" && length + own >= longestLine;
-        length = isBroken || !isOnLine ? own : length + space.length + own;
-        return isBroken ? `\n${word}` : written;
-    });
+    /** The line's last blank, and the line's length before the next word. */
+    let blank: { start: number; end: number; length: number } | undefined;
+    let last = 0;
+    for (const { start, end } of wordsIn(sql, "oracle")) {
+        const gap = sql.slice(last, start);
+        length += gap.length;
+        if (gap.includes("\n")) {
+            length = 0;
+            blank = undefined;
+        } else if (gap !== "" && gap.trim() === "") {
+            blank = { start: last, end: start, length };
+        }
+        length += Buffer.byteLength(sql.slice(start, end));
+        if (length > longestLine && blank) {
+            text += `${sql.slice(written, blank.start)}\n`;
+            written = blank.end;
+            length -= blank.length;
+            blank = undefined;
+        }
+        last = end;
+    }
+    return text + sql.slice(written);
 }
 
 /** Writes a statement for a script, with its end. Oracle's SQL has no long binary literals, so these need a PL/SQL block. */
