@@ -317,6 +317,7 @@ test.each<[what: string, text: string, areQuotesText: boolean, joinedLines?: { f
     ["inches in a file with a value that needs its quotes", 'id,name\n1,"Smith, Ann"\n2,5" pipe\n', false],
     ["inches next to a column in quotes", 'name,size\n"Pipe",5"\n"Valve",6"\n', false],
     ["a last line that was cut off", 'id,name\n1,"say ""hi"""\n2,Tom\n3,"Mi', false],
+    ["a few notes in quotes and a last line that was cut off", 'id;note\n1;"paid"\n2;\n3;\n4;\n5;\n6;"late"\n7;"pa', false],
     ["empty texts next to words in quotes", 'id\tname\n1\t""\n2\tthe "Joe"\n', false],
     ["a text with a line break", 'id,name,kg\n1,"two\nlines",2\n2,Tom,3\n', false],
     ["rows between two loose quotes", 'id\tname\tkg\n1\t"Mia\t2\n2\tTom\t3\n3\tpipe 5"\t4\n4\tAnn\t5\n', false, { from: 2, to: 4 }],

@@ -2,7 +2,9 @@ import { DelimitedReader } from "./delimitedReader.ts";
 import { isEmptyLine, usualWidth } from "./delimiters.ts";
 import { written, type FileRow, type RowTaker } from "./fileRow.ts";
 
-/** After this many rows, a column whose values are all in quotes shows that the file has them around values. */
+/** If a column has at least this many values and all are in quotes, the file has quotes around values. */
+const sureValues = 2;
+/** After this many rows, such a column settles it. */
 const sureRows = 1000;
 /** So many more rows that don't fit show it as well. */
 const sureMisfits = 100;
@@ -53,9 +55,8 @@ export class QuoteLook implements RowTaker {
     private hasDelimiter = false;
     /** Whether there are quotes that enclose nothing. */
     private hasLoose = false;
-    /** The first value with a line break, and the number of such values. */
+    /** The first value with a line break. */
     private joined: JoinedLines | undefined;
-    private joinedRows = 0;
 
     constructor(delimiter: string) {
         this.delimiter = delimiter;
@@ -94,7 +95,6 @@ export class QuoteLook implements RowTaker {
         const lineEnds = isBare ? 0 : (text.match(/\r\n?|\n/g)?.length ?? 0);
         if (lineEnds > 0) {
             this.joined ??= { from: row.line, to: row.line + lineEnds };
-            this.joinedRows++;
             return;
         }
         // The first line may have names.
@@ -107,7 +107,7 @@ export class QuoteLook implements RowTaker {
     }
 
     private get hasEnclosedColumn(): boolean {
-        return this.enclosed.some((count, column) => !this.bare[column] && count * 2 >= this.rows - 1 - this.joinedRows);
+        return this.enclosed.some((count, column) => !this.bare[column] && count >= sureValues);
     }
 
     /** How many more rows don't fit if quotes belong to the text. */
