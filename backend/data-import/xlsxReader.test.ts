@@ -60,7 +60,7 @@ const parts = {
         <row>${cells(0, "12345678901234567890", "4.0999999999999996", "1E-3")}<c t="b"><v>1</v></c><c t="e"><v>#N/A</v></c><c t="str"><f>1</f><v>007</v></c><c/></row>
         <row r="6"><c r="A6" s="1"/><c r="B6" s="1"/></row>
         </sheetData></worksheet>`,
-    "xl/worksheets/two.xml": `<worksheet><sheetData><row>${cells(1, "46115", "59", "46115.5")}${cells(2, "46115.33194444445")}${cells(3, "0.75")}${cells(4, "1.5")}${cells(5, "1.5")}${cells(6, "1067")}<c><f>A1+1</f><v/></c></row></sheetData></worksheet>`,
+    "xl/worksheets/two.xml": `<worksheet><sheetData><row>${cells(1, "46115", "59", "46115.5", "-18129")}${cells(2, "46115.33194444445")}${cells(3, "0.75")}${cells(4, "1.5")}${cells(5, "1.5")}${cells(6, "1067")}<c><f>A1+1</f><v/></c></row></sheetData></worksheet>`,
 };
 
 test("cells appear where their references say, with texts and numbers as spreadsheets show them", async () => {
@@ -76,7 +76,19 @@ test("cells appear where their references say, with texts and numbers as spreads
 test("dates and codes are recognised by their format, and a formula without a result isn't empty", async () => {
     const path = await writeWorkbook(parts);
     expect(await rowsOf(path, "Two")).toEqual([
-        [1, "2026-04-03", "1900-02-28", "2026-04-03 12:00:00", "2026-04-03 07:58:00", "18:00:00", "1.5", "36:00:00", "001-067", "=A1+1"],
+        [
+            1,
+            "2026-04-03",
+            "1900-02-28",
+            "2026-04-03 12:00:00",
+            "1850-05-12",
+            "2026-04-03 07:58:00",
+            "18:00:00",
+            "1.5",
+            "36:00:00",
+            "001-067",
+            "=A1+1",
+        ],
     ]);
     const from1904 = {
         ...parts,
