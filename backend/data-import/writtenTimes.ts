@@ -62,8 +62,9 @@ export function plainTime(text: string, from: number, to: number): 0 | 10 | 19 {
     return isClock ? 19 : 0;
 }
 
-const yearFirst = /^(\d{4})([-/.])(\d\d?)\2(\d\d?)(?=$|[T ,])/;
-const yearLast = /^(\d\d?)([-/.])(\d\d?)\2(\d{4})(?=$|[T ,])/;
+/** Some countries write "2026. 04. 03." or "3. 4. 2026". */
+const yearFirst = /^(\d{4})([-/]|\. ?)(\d\d?)\2(\d\d?)\.?(?=$|[T ,])/;
+const yearLast = /^(\d\d?)([-/]|\. ?)(\d\d?)\2(\d{4})\.?(?=$|[T ,])/;
 /** With two digits for the year, dates with dots always begin with the day. "25/12/31" could also begin with the year. */
 const shortYearLast = /^(\d\d)(\.)(\d\d)\2(\d\d)(?=$|[ ,])|^(\d\d?)(\/)(\d\d?)\6(\d\d)(?=$|[ ,])/;
 const namedDay = /^(\d\d?)[-/ .]{1,2}([a-z]{3,9})[-/ .]{1,2}(\d{4}|\d\d)(?=$|[T ,])/i;
