@@ -16,7 +16,7 @@ const withShortLiterals = (sql: string): string =>
         return parts.length > 0 ? `TO_CHAR('${parts.join("')\n|| TO_CHAR('")}')` : written;
     });
 
-/** Breaks long lines at a blank that is outside of literals, names and comments. */
+/** Breaks long lines at a blank that is outside of literals, names and comments, and not behind a minus. */
 export function withShortLines(sql: string): string {
     // A character has up to four bytes.
     if (!sql.split("\n").some((line) => line.length > longestLine / 4)) {
@@ -34,7 +34,7 @@ export function withShortLines(sql: string): string {
         if (gap.includes("\n")) {
             length = 0;
             blank = undefined;
-        } else if (gap !== "" && gap.trim() === "") {
+        } else if (gap !== "" && gap.trim() === "" && sql.charAt(last - 1) !== "-") {
             blank = { start: last, end: start, length };
         }
         length += Buffer.byteLength(sql.slice(start, end));

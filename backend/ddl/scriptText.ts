@@ -40,16 +40,19 @@ export function scriptText(engine: EngineId, statements: readonly string[]): str
         .join("\n\n");
 }
 
+/** Matches the end of a line with a minus, but not in a line with a comment. */
+const minusAtLineEnd = /-[^\S\n]*\n(?<=[\w)"'] *-\s*)(?<!--.*-\s*)\s*/g;
+
 /**
- * The same for a script that may run elsewhere. Oracle's console would ask for a value at each "&", ignore long lines, stop reading at an
- * empty line, and run what it has read where a line ends with a semicolon, even inside a comment. A view would be created without its last
- * conditions.
+ * The same for a script that may run elsewhere. Oracle's console would ask for a value at each "&", ignore long lines, drop a minus at the
+ * end of a line, stop reading at an empty line, and run what it has read where a line ends with a semicolon, even inside a comment. A view
+ * would be created without its last conditions.
  */
 export function consoleScript(engine: EngineId, written: readonly string[]): string {
     if (engine !== "oracle") {
         return scriptText(engine, written);
     }
-    const statements = written.map(withShortLines);
+    const statements = written.map((statement) => withShortLines(statement.replaceAll(minusAtLineEnd, "- ")));
     const isPlain = (statement: string): boolean => !isProgramOf(engine, statement);
     const settings = [
         ...(statements.some((statement) => statement.includes("&")) ? ["DEFINE OFF"] : []),
