@@ -113,6 +113,20 @@ test("a change only parses its statement again", async () => {
     expect(length).toBeLessThan(200);
 });
 
+test("in a long text, mistakes that the grammar accepts are marked from the start", async () => {
+    const [, judge] = await judgeOf("mssql");
+    const text = texts.mssql[1].replace(
+        "SELECT a, b",
+        `${"UPDATE t SET a = 1 WHERE b = 2\n".repeat(1000)}WITH c AS (SELECT 1 AS d) SELECT a, b`,
+    );
+    const missing = {
+        message: "The statement before this WITH needs a ';' at its end.",
+        start: text.indexOf("WITH c"),
+        end: text.indexOf(" c AS"),
+    };
+    expect(judged(judge, text).errors).toEqual([missing]);
+});
+
 const blocks = {
     mssql: [
         "CREATE PROCEDURE p AS\nBEGIN\n",

@@ -123,18 +123,20 @@ export class PartJudge {
         }
         // The words may have split a long text in the wrong places. Parsing all of it is too slow for every key press, so this only happens
         // for a new text. An excerpt comes from a text that isn't new.
-        const isInDoubt =
+        const mayBeMisread =
             parter === this.parter
             && found.errors.length > 0
             && (parted.isNew || parted.isMisread)
             && parted.parts.length > 1
             && text.length > longestWhole
             && text.length < longestRead;
-        if (isInDoubt) {
+        if (mayBeMisread) {
             parted.isNew = false;
-            if (parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
+            const accepted = laxitiesIn(text, this.language.engine);
+            const isInDoubt = found.errors.some(({ start }) => accepted.every((mistake) => mistake.start !== start));
+            if (isInDoubt && parseStatement(this.parse, { text, closing, variables }).errors.length === 0) {
                 parted.isMisread = true;
-                this.acceptParts(batch);
+                this.acceptParts(batch, accepted);
                 return this.judgeParts(batch);
             }
         }
@@ -148,14 +150,20 @@ export class PartJudge {
         return sum([facts, { errors: errors.filter(({ start }) => start < readTo && !told.has(start)), unchecked }]);
     }
 
-    /** Remembers that all parts of a text are correct. */
-    private acceptParts(batch: Batch): void {
+    /** Remembers that the parts of a text are correct, except for these mistakes. */
+    private acceptParts(batch: Batch, mistakes: readonly Mistake[]): void {
         for (const part of batch.parts) {
             if (!this.partOf(batch, part).isSound) {
-                this.parts.put(this.textOf(batch, part), { isSound: true, mistakes: [], unchecked: 0 });
+                const [before] = this.around(batch, part);
+                const own = mistakes.filter(({ start }) => part.start <= start && start < part.end);
+                this.parts.put(this.textOf(batch, part), {
+                    isSound: true,
+                    mistakes: own.map((mistake) => moved(mistake, before.length - part.start)),
+                    unchecked: 0,
+                });
             }
         }
-        this.judged.put(batch.frame.text, { errors: [], unchecked: 0 });
+        this.judged.put(batch.frame.text, { errors: laxitiesIn(batch.frame.text, this.language.engine), unchecked: 0 });
     }
 
     /** Returns a part with the text that must surround it. */
