@@ -80,6 +80,8 @@ test("Oracle's console reads a script as it is", () => {
     expect(piecesOf(script, "oracle").map(({ kind, start, end }) => kind === "statement" && script.slice(start, end))).toContain(halved);
     const minus = "CREATE VIEW v AS SELECT a -\n  b -\n  c d -- x -\nFROM t --\n";
     expect(consoleScript("oracle", [minus])).toContain("SELECT a - b - c d -- x -\nFROM t --\n");
+    const program = "CREATE PROCEDURE p IS BEGIN q('a -\n  b'); END;";
+    expect(consoleScript("oracle", [program])).toContain(program);
     const lines = consoleScript("oracle", [`CREATE VIEW v AS SELECT ${"a + ".repeat(1000)}1 b FROM t`]).split("\n");
     expect(Math.max(...lines.map((line) => line.length))).toBeLessThan(2500);
 });

@@ -52,8 +52,10 @@ export function consoleScript(engine: EngineId, written: readonly string[]): str
     if (engine !== "oracle") {
         return scriptText(engine, written);
     }
-    const statements = written.map((statement) => withShortLines(statement.replaceAll(minusAtLineEnd, "- ")));
     const isPlain = (statement: string): boolean => !isProgramOf(engine, statement);
+    const statements = written.map((statement) =>
+        withShortLines(isPlain(statement) ? statement.replaceAll(minusAtLineEnd, "- ") : statement),
+    );
     const settings = [
         ...(statements.some((statement) => statement.includes("&")) ? ["DEFINE OFF"] : []),
         ...(statements.some((statement) => /\n\s*\n/.test(statement) && isPlain(statement)) ? ["SQLBLANKLINES ON"] : []),
