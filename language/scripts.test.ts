@@ -92,6 +92,7 @@ test.each<[EngineId, string, number]>([
     ["pgsql", "CREATE FUNCTION f() RETURNS int AS $$ SELECT 1 $$ LANGUAGE sql; CREATE TABLE t (a int);", 0],
     ["sqlite", "SELEC 1;\n.tables", 1],
     ["oracle", "create &what synonym a for b;\nselect &x from t;", 1],
+    ["oracle", "create package body p is cursor c is select a from t where b in (1) &x; end;\n/", 1],
 ])("in %s %j it is said what was not checked", async (engine, text, expected) => {
     expect(findingsOf((await scriptMakers[engine]())(text))).toEqual({ errors: [], unchecked: expected });
 });

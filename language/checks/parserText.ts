@@ -30,6 +30,9 @@ const beforeJava = /^create\b[^;']{0,200}?\b(?:java\s+source\b[^;']{0,200}?\s(?:
 /** The grammar doesn't know a label before an anonymous block. */
 const firstLabels = /^(?:<<\s*\w+\s*>>\s*)+/;
 
+/** The database link in a type: `orders@archive%ROWTYPE`. */
+const linkInType = /@[\w#$.]+(?=\s*%\s*(?:row)?type\b)/gi;
+
 const blank = (text: string): string => text.replaceAll(/[^\n]/g, " ");
 
 /** Keeps only the longest branch of each `$IF`. The compiler also reads just one, and all of them together aren't valid. */
@@ -68,7 +71,8 @@ function listenedTo(script: string): string {
     if (head) {
         return head.padEnd(script.length);
     }
-    const text = withOneBranch(script.replace(firstLabels, (labels) => " ".repeat(labels.length)));
+    const known = script.replace(firstLabels, (labels) => " ".repeat(labels.length)).replace(linkInType, (link) => " ".repeat(link.length));
+    const text = withOneBranch(known);
     let signs: Set<number> | undefined;
     for (const { index, 0: line } of text.matchAll(endOfBuffer)) {
         signs ??= new Set(wordsIn(text, "oracle").flatMap(({ start, kind }) => (kind === "sign" ? start : [])));

@@ -237,7 +237,10 @@ export class PartJudge {
     }
 
     /** Returns the errors around the statements: in blocks, conditions and the head of a routine. */
-    private judgeFrame({ text, frame, openBracket: bracket, closing, isCut, share }: Batch, broken: readonly Span[]): StatementFacts {
+    private judgeFrame(
+        { text, frame, openBracket: bracket, variables, closing, isCut, share }: Batch,
+        broken: readonly Span[],
+    ): StatementFacts {
         const { errors, unchecked } = this.judged.of(`${frame.text}${isCut ? "…" : ""}`, () => {
             if (frame.text.length > longestRead) {
                 return { errors: [], unchecked: 1 };
@@ -276,7 +279,14 @@ export class PartJudge {
             && broken.some(
                 (stretch) => error.start <= stretch.end && (error.end >= stretch.start || textBetween(text, error, stretch) === ""),
             );
-        return { errors: inText.filter((error) => !isBesideBroken(error) && !isLeftOver(error)), unchecked };
+        // A variable may represent several words, or none.
+        const isAtVariable = (error: Mistake): boolean =>
+            variables.some((variable) => variable.start < error.end && textBetween(text, variable, error) === "");
+        const certain = inText.filter((error) => error.message.endsWith("never closed.") || !isAtVariable(error));
+        return {
+            errors: certain.filter((error) => !isBesideBroken(error) && !isLeftOver(error)),
+            unchecked: unchecked + (certain.length < inText.length ? 1 : 0),
+        };
     }
 
     /** Returns the text that must come before and after a part. */

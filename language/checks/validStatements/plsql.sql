@@ -247,3 +247,23 @@ select approx_percentile(0.5 deterministic) within group (order by a) from t;
 delete from t from s where s.a = t.a;
 create function f return number as mle language javascript {{ const a = 1; return a; }};
 /
+alter table t move online tablespace s update indexes;
+create table t (a number) storage (initial 64k maxsize unlimited minextents 1);
+create materialized view v nocache nologging nocompress build immediate as select a from t;
+create materialized view v refresh complete using no index as select a from t;
+declare a t := t(for i, j in pairs of b index i => j + 1); c t@l%rowtype; d u.e@l.world%type; begin null; end;
+/
+select * from t match_recognize (order by a measures b.a as c pattern (^ b+ $) define b as a > 1);
+select * from t nested a columns (b, c number);
+select * from t external modify (location ('a.csv'));
+select * from analytic view (using v hierarchies (h));
+select 1 from t where (a, b) overlaps (c, d);
+create table t (a number default on null for insert and update 5);
+create table t (a clob) lob (a) store as b (tablespace s index c (tablespace s));
+create view v under u as select a from t;
+create procedure p (a number) sharing = none is begin null; end;
+/
+create trigger t before insert on u for each row begin : new.a := : old.b; end;
+/
+create type t as table of (number);
+alter type t reset;
