@@ -6,7 +6,7 @@ import type { Target } from "../connections/savedConnection.ts";
 import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
-import { inUtf8 } from "../ddl/scriptText.ts";
+import { inUtf8, stoppingAtErrors } from "../ddl/scriptText.ts";
 import { triggerNumbers } from "../ddl/triggerNumbers.ts";
 import { readTables } from "../metaInfo/tableReader.ts";
 import { job } from "../processes/job.ts";
@@ -272,7 +272,7 @@ export default job(
 
         function* script(): Generator<string> {
             // Otherwise Oracle's console would ask for a value at each "&", and continue to the commit after a refused change.
-            yield engine === "oracle" ? "SET DEFINE OFF\nWHENEVER SQLERROR CONTINUE\n" : (inUtf8[engine] ?? "");
+            yield engine === "oracle" ? "SET DEFINE OFF\nWHENEVER SQLERROR CONTINUE\n" : (inUtf8[engine] ?? stoppingAtErrors[engine] ?? "");
             yield* inLines(frame.first);
             yield engine === "oracle" ? "WHENEVER SQLERROR EXIT FAILURE ROLLBACK\n" : "";
             yield* inLines(frame.before);

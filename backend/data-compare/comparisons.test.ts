@@ -53,6 +53,11 @@ async function run(connection: string, ...texts: string[]): Promise<unknown[][]>
     return rows;
 }
 
+async function runScript(id: string, script: string): Promise<void> {
+    const statements = piecesOf(script, engineOf(id)).filter(({ kind }) => kind === "statement");
+    await run(id, ...statements.map(({ start, end }) => script.slice(start, end)));
+}
+
 beforeAll(async () => {
     for (const [id, { engine, file, database }] of Object.entries(connections)) {
         if (engine === "sqlite") {
@@ -205,7 +210,7 @@ describe.each(manners)("%s becomes like %s %s", (target, source, manner) => {
             expect(await comparisons.run.lasting(call, "tab", taken)).toBe(found!.changed + 36);
         } else {
             const script = await comparisons.scriptText.lasting(call, "tab", taken);
-            await run(target, ...piecesOf(script, engineOf(target)).map(({ start, end }) => script.slice(start, end)));
+            await runScript(target, script);
         }
         const [after] = await compare(target, source, pairs);
         expect(countsOf(after!)).toEqual({ equal: 60, changed: 0, missing: 0, extra: 0, repeated: 0 });
@@ -653,7 +658,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         await compare(target, source, pairs);
         const one: TakenRows = { ...all(pairs)[0]!, extra: { all: false, except: [1] } };
         const script = await comparisons.scriptText.lasting(call, "tab", [one]);
-        await run(target, ...piecesOf(script, engineOf(target)).map(({ start, end }) => script.slice(start, end)));
+        await runScript(target, script);
         const [found] = await compare(target, source, pairs);
         expect(found!.extra).toBe(2);
         await comparisons.run.lasting(call, "tab", all(pairs, "extra"));

@@ -4,6 +4,12 @@ import { withShortLines } from "../binary-value/oracleScript.ts";
 /** The first line of a script with values. Otherwise the engine's own console may read its letters in the encoding of the terminal. */
 export const inUtf8: Partial<Record<EngineId, string>> = { mysql: "SET NAMES utf8mb4;\n", pgsql: "SET client_encoding = 'UTF8';\n" };
 
+/**
+ * The first line of a script that changes tables. Otherwise, SQLite's shell would continue after an error, and drop a table whose rows it
+ * couldn't copy.
+ */
+export const stoppingAtErrors: Partial<Record<EngineId, string>> = { sqlite: ".bail on\n" };
+
 /** Statements that begin with these words contain other statements, or must be run alone. */
 const programs: Partial<Record<EngineId, RegExp>> = {
     mssql: /^(?:create|alter)\s+(?:or\s+alter\s+)?(?:view|proc|function|trigger|schema)/i,

@@ -47,6 +47,8 @@ test("a script runs as it was shown, completely or not at all, and only if the d
     const found = await compare(target, source);
     const first = await handlers.plan.lasting(call, "tab", keysOf(found, "t", "u"));
     expect(first.told.flatMap(({ fails }) => fails ?? [])).toEqual(["1 row has no value for a. Enter the values first, or allow NULL."]);
+    // Otherwise SQLite's own shell would drop the old table, although its rows can't be copied.
+    expect(await handlers.script("tab", first.number)).toMatch(/^\.bail on\n/);
     expect(await handlers.run.lasting(call, "tab", first.number)).toMatchObject({ is: "refused", done: 0 });
     expect(differing(await compare(target, source))).toEqual(["different table t", "different table u"]);
 

@@ -5,7 +5,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { checkPlace, placeOf, type Target } from "../connections/savedConnection.ts";
 import type { ComparePlace } from "../data-compare/compareTypes.ts";
-import { consoleScript } from "../ddl/scriptText.ts";
+import { consoleScript, stoppingAtErrors } from "../ddl/scriptText.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -191,7 +191,8 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
             // The texts of Oracle's programs rarely contain the schema, and another login may run the script.
             const [{ schema = "" } = {}] = engine === "oracle" ? objects : [];
             const place = schema ? [`ALTER SESSION SET CURRENT_SCHEMA = ${nameInSql(engine, schema)}`] : [];
-            return consoleScript(engine, [...place, ...[...ahead, ...steps].map(({ sql }) => sql)]);
+            const script = consoleScript(engine, [...place, ...[...ahead, ...steps].map(({ sql }) => sql)]);
+            return (stoppingAtErrors[engine] ?? "") + script;
         },
         run: {
             async lasting({ signal, send }, tab, shown): Promise<ChangesMade> {

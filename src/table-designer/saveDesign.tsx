@@ -1,5 +1,5 @@
 import { startDatabase } from "../../backend/connections/savedConnection.ts";
-import { beforeMore } from "../../backend/ddl/scriptText.ts";
+import { beforeMore, stoppingAtErrors } from "../../backend/ddl/scriptText.ts";
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
 import type { ReadDesign } from "../../backend/table-designer/requests.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
@@ -33,8 +33,9 @@ export const writtenSql = ({ sql }: DesignStep): string => (sql.endsWith(";") ? 
 export function openAsScript(tab: string): void {
     const { plan, read } = designIn(tab)!;
     const { connection, database } = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
-    const script = openTab("script", "Script", { language: engines[read.offers.engine].language, connection, database });
-    writeTabText(script, () => `${plan!.steps.map(writtenSql).join("\n")}\n`);
+    const { engine } = read.offers;
+    const script = openTab("script", "Script", { language: engines[engine].language, connection, database });
+    writeTabText(script, () => `${stoppingAtErrors[engine] ?? ""}${plan!.steps.map(writtenSql).join("\n")}\n`);
 }
 
 /** Asks the user to confirm the changes, with the exact statements that will run. */
