@@ -543,6 +543,9 @@ class Walk {
                 this.#chooseOnError(command);
                 break;
             case "stop":
+                if (this.#engine === "oracle" && /\brollback\b/i.test(command.arguments)) {
+                    this.#add(place, command, { text: "ROLLBACK" });
+                }
                 throw place.depth > 0 && returnsToCaller[this.#engine] ? new Returned() : new Stopped();
             case "pause":
                 this.#tell(place, command, "warning", `${given()}\nThe script pauses here. To go on, select the rest and run it.`.trim());
