@@ -118,16 +118,25 @@ function isMostlyUtf8(bytes: Uint8Array): boolean {
 
 const isAllUtf8 = (bytes: Buffer): boolean => isUtf8(bytes) && (!polishCapitals.test(bytes.toString("latin1")) || isMostlyUtf8(bytes));
 
+const forLatinLetters = new Set<Encoding>(["windows-1250", "windows-1254", "windows-1257"]);
+
+/** Whether most unusual letters stand alone behind a Latin one, as in "Müller". In other scripts, they stand together. */
+function hasAccents(text: string): boolean {
+    const alone = text.match(/[a-z][\xc0-\xff](?![\x80-\xff])/gi) ?? [];
+    const all = text.match(/[\x80-\xff]+/g) ?? [];
+    return alone.length * 2 > all.length;
+}
+
 /** Guesses the encoding of a text that isn't valid UTF-8. */
 function localEncoding(bytes: Uint8Array, language: string): Encoding {
     if (isMostlyUtf8(bytes)) {
         return "utf-8";
     }
+    const text = Buffer.from(bytes).toString("latin1");
     const usual = usualEncoding(language);
-    if (usual && isValid(bytes, usual)) {
+    if (usual && isValid(bytes, usual) && (forLatinLetters.has(usual) || !hasAccents(text))) {
         return usual;
     }
-    const text = Buffer.from(bytes).toString("latin1");
     return foreign.find(([encoding, pattern]) => pattern.test(text) && isValid(bytes, encoding))?.[0] ?? "windows-1252";
 }
 

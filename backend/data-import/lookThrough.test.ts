@@ -187,6 +187,9 @@ test("the encoding is detected from all bytes, since the only unusual letter may
     const czech = Buffer.from("1,Ji\xf8\xed\n", "latin1");
     expect((await look(czech, { language: "cs-CZ" })).shown[0]!.values).toEqual(["1", "Jiří"]);
     expect((await look(czech, { language: "de" })).form).toMatchObject({ encoding: "windows-1252" });
+    const russian = Buffer.from("1,\xc8\xe2\xe0\xed\n", "latin1");
+    expect((await look(russian, { language: "ru-RU" })).shown[0]!.values).toEqual(["1", "Иван"]);
+    expect((await look(Buffer.from("1,Zoë\n", "latin1"), { language: "ru-RU" })).shown[0]!.values).toEqual(["1", "Zoë"]);
     const utf16 = await look(Buffer.from("\uFEFFid\tname\r\n1\tZoë\r\n", "utf16le"));
     expect(utf16.form).toMatchObject({ encoding: "utf-16le", delimiter: "\t" });
     expect(written(utf16)).toEqual(["id integer(32)", "name text"]);
