@@ -41,16 +41,16 @@ function textConversion(text: string, { type, length, collation }: ColumnFacts):
 }
 
 /**
- * The server may also convert the texts of rows that are left out, so the conversion must not fail. Old databases on new servers don't know
- * TRY_CONVERT.
+ * The server may also convert the texts of rows that are left out, so the conversion must not fail.
  */
-function converted(text: string, type: string, value = `TRY_CAST(${text} AS ${type})`): Conversion {
+function converted(text: string, type: string): Conversion {
+    const value = `TRY_CAST(${text} AS ${type})`;
     return { value, problems: [{ condition: `${text} IS NOT NULL AND ${value} IS NULL`, why: `Not a valid ${type}` }] };
 }
 
 /** Returns how the text of an expression becomes a value of the column. */
 export function conversionOf(text: string, facts: ColumnFacts): Conversion {
-    const { type, length, precision, scale } = facts;
+    const { type, precision, scale } = facts;
     switch (type) {
         case "char":
         case "varchar":
@@ -75,13 +75,9 @@ export function conversionOf(text: string, facts: ColumnFacts): Conversion {
         }
         case "binary":
         case "varbinary":
-        case "image": {
-            // Style 2 reads hexadecimal digits.
-            const bytes = converted(text, "varbinary(max)", `TRY_CONVERT(varbinary(max), ${text}, 2)`);
-            const isLimited = type !== "image" && Number(length) > 0;
-            const tooLong = { condition: `LEN(${text}) > ${2 * Number(length)}`, why: `More than ${length} bytes` };
-            return { value: bytes.value, problems: [...bytes.problems, ...(isLimited ? [tooLong] : [])] };
-        }
+        case "image":
+            // Style 2 reads hexadecimal digits, which have been checked. Databases that come from SQL Server 2008 don't know TRY_CONVERT.
+            return { value: `CONVERT(varbinary(max), ${text}, 2)`, problems: [] };
         case "xml":
             // The server refuses a text that claims to have another encoding than its own.
             return converted(`REPLACE(${text} COLLATE Latin1_General_CI_AS, N' encoding="utf-8"', N'')`, type);
