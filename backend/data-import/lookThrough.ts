@@ -276,14 +276,25 @@ async function readFirstRows({ rows }: Workbook, sheet: string, take: (row: File
     }
 }
 
-/** Finds the row with the names if there are titles above it, otherwise the first row; undefined if the sheet is empty. */
-async function sheetStart(workbook: Workbook, sheet: string, known: FileKnown): Promise<{ from: number; notes?: number } | undefined> {
+/** Returns the first likely sheet with more than a title. */
+async function likelySheet(workbook: Workbook): Promise<string> {
+    for (const least of [2, 1]) {
+        for (const sheet of workbook.likely) {
+            let cells = 0;
+            await readFirstRows(workbook, sheet, (row) => (cells += valuesIn(row)));
+            if (cells >= least) {
+                return sheet;
+            }
+        }
+    }
+    return workbook.likely[0]!;
+}
+
+/** Finds the row with the names if there are titles above it, otherwise the first row. */
+async function sheetStart(workbook: Workbook, sheet: string, known: FileKnown): Promise<{ from: number; notes?: number }> {
     const lines: FilledLine[] = [];
     await readFirstRows(workbook, sheet, (row) => lines.push({ line: row.line, cells: valuesIn(row) }));
-    const [first, from] = [lines[0]?.line, tableStart(lines)];
-    if (first === undefined) {
-        return undefined;
-    }
+    const [first = 1, from] = [lines[0]?.line, tableStart(lines)];
     if (from === undefined || from === first || known.hasNames === false || known.keepsNotes) {
         return { from: first };
     }
@@ -295,17 +306,8 @@ async function sheetStart(workbook: Workbook, sheet: string, known: FileKnown): 
 async function lookThroughSheet(file: string, size: number, known: FileKnown, tell: (part: LookPart) => Promise<void>): Promise<FileSeen> {
     const workbook = await openWorkbook(file);
     const { sheets } = workbook;
-    const wanted = known.sheet !== undefined && sheets.includes(known.sheet) ? [known.sheet] : workbook.likely;
-    let sheet = wanted[0]!;
-    let start: Awaited<ReturnType<typeof sheetStart>>;
-    for (const next of wanted) {
-        start = await sheetStart(workbook, next, known);
-        if (start) {
-            sheet = next;
-            break;
-        }
-    }
-    const form = { kind: "xlsx", sheet, hasNames: true, ...(start ?? { from: 1 }) } as const;
+    const sheet = known.sheet !== undefined && sheets.includes(known.sheet) ? known.sheet : await likelySheet(workbook);
+    const form = { kind: "xlsx", sheet, hasNames: true, ...(await sheetStart(workbook, sheet, known)) } as const;
     const look = new FileLook("xlsx");
     for await (const share of readRows(file, form, look)) {
         await tell(share);

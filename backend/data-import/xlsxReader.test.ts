@@ -100,12 +100,13 @@ test("dates and codes are recognised by their format, and a formula without a re
 const textRow = (line: number, ...values: string[]): string =>
     `<row r="${line}">${values.map((value) => `<c t="str"><v>${value}</v></c>`).join("")}</row>`;
 
-test("the sheet that was last looked at is read first, unless it is empty", async () => {
-    const read = async (view: string, one: string): Promise<string> => {
+test("the sheet that was last looked at is read first, unless it is empty or has only a title", async () => {
+    const read = async (view: string, one: string, others = {}): Promise<string> => {
         const path = await writeWorkbook({
             ...parts,
             "xl/workbook.xml": parts["xl/workbook.xml"].replace("<x:sheets>", `${view}<x:sheets>`),
             "xl/worksheets/one.xml": one,
+            ...others,
         });
         const { form } = await lookThrough(path, {}, async () => {});
         return form.kind === "xlsx" ? form.sheet : "";
@@ -114,6 +115,9 @@ test("the sheet that was last looked at is read first, unless it is empty", asyn
     expect(await read("", full)).toBe("Fish & chips");
     expect(await read('<x:bookViews><x:workbookView activeTab="1"/></x:bookViews>', full)).toBe("Two");
     expect(await read("", "<worksheet><sheetData/></worksheet>")).toBe("Two");
+    const title = `<worksheet><sheetData>${textRow(1, "Stock of May")}</sheetData></worksheet>`;
+    const table = { "xl/worksheets/two.xml": `<worksheet><sheetData>${textRow(1, "shelf")}${textRow(2, "A")}</sheetData></worksheet>` };
+    expect(await read("", title, table)).toBe("Two");
 });
 
 test("a title above a sheet's table isn't part of it", async () => {

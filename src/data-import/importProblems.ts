@@ -58,6 +58,9 @@ export function importProblem(
     }
     const names = columns.flatMap(({ column }) => (column ? [column.name] : []));
     if (seen?.rows === 0) {
+        if (seen.form.kind === "xlsx" && seen.sheets!.length > 1) {
+            return { what: `The sheet ${seen.form.sheet} has no rows.`, advice: "Choose another one above." };
+        }
         return { what: `${nameOfPath(state.file)} has no rows.`, advice: "Choose another file above." };
     }
     if (table !== undefined && known?.length === 0) {
