@@ -99,6 +99,11 @@ test.each<[EngineId, string, string[]]>([
         ["select 12, a from dual"],
     ],
     ["oracle", "pause Drop &x?\ndrop user u;", ["warning: Drop 12?\nThe script pauses here. To go on, select the rest and run it."]],
+    [
+        "pgsql",
+        "select 1 \\g a.sql\n\\i a.sql",
+        ["select 1", 'error: "\\g" was left out, so "a.sql" is missing or has old contents. The run stopped before it.'],
+    ],
     ["oracle", "delete from t;\nexit success rollback", ["delete from t", "ROLLBACK"]],
     ["oracle", "@sub/b.sql\nexit\nselect 3 from dual;", ["select 'b'", "select '12'"]],
     [

@@ -91,7 +91,7 @@ const unquoted = (text: string): string => {
 const needsReading = (text: string): boolean => /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!\w)|:|!!)/im.test(text);
 
 /** These commands write results to a file, which isn't done here. */
-const writesFile = /^(?:spool|\\o|\\out|:out)$/;
+const writesFile = /^(?:spool|\\o|\\out|\\gx?|:out)$/;
 
 /** Returns the file in a command's arguments, without the ending that SQL*Plus adds. */
 const fileIn = ({ arguments: given }: Command): string =>
@@ -285,6 +285,9 @@ class Walk {
             if (piece.endedBy && meaningOf(this.#engine, piece.endedBy) === undefined) {
                 this.#refuse(place, piece.endedBy);
             }
+            if (piece.endedBy) {
+                this.#leaveOut(piece.endedBy);
+            }
             const included = new Map<Command, string>();
             let isLast = false;
             for (const command of piece.commands ?? []) {
@@ -361,6 +364,12 @@ class Walk {
             `"${command.name}" can't be run here, and the following statements may depend on it. The run stopped before it.`,
         );
         throw new Stopped();
+    }
+
+    #leaveOut(command: Command): void {
+        if (writesFile.test(command.name)) {
+            this.#unwritten.set(fileIn(command), command.name);
+        }
     }
 
     /** Returns the path in a command. In SQL*Plus, it may be followed by values for &1, &2 and so on, and ".sql" is optional. */
@@ -559,9 +568,7 @@ class Walk {
                 }
                 break;
             case "skipped":
-                if (writesFile.test(command.name)) {
-                    this.#unwritten.set(fileIn(command), command.name);
-                }
+                this.#leaveOut(command);
                 this.#tell(place, command, "warning", `"${command.name}" shows nothing here and was left out.`);
                 break;
             default:
