@@ -340,7 +340,7 @@ export function rebase(draft: Draft, design: TableDesign, engine: EngineId, done
         const created = done.length > 0 ? theirs.filter((row) => !isAmong(old[list], row.now) && ![...found.values()].includes(row)) : [];
         added.filter(({ now }) => now.name === "").forEach((row, at) => created[at] && found.set(row, created[at]));
         const isLeft = (row: DraftRow<Parts[List]>): boolean =>
-            !row.isDropped && (!row.before || !isEqual(row.before, row.now) || (done.length > 0 && !isGone(draft, list, row)));
+            done.length > 0 ? !isGone(draft, list, row) : !row.isDropped && (!row.before || !isEqual(row.before, row.now));
         const ids = new Map(mine.map((row) => [row, found.get(row)?.id ?? (row.before && isLeft(row) ? newId() : row.id)]));
         if (list === "columns") {
             ids.forEach((id, row) => columnIds.set(row.id, id));
