@@ -4,6 +4,7 @@ import { typedExpression, unwrapped } from "./expressions.ts";
 test.each([
     ["pgsql", "0 -- none", "0 /* none */"],
     ["pgsql", "data #> '{a}' -- it's\n > 1", "data #> '{a}' /* it's */\n > 1"],
+    ["mssql", "a > 0 -- see /* or */", "a > 0 /* see / * or * / */"],
     ["mysql", "0 # none", "0 /* none */"],
     ["mysql", "a --b", "a --b"],
     ["sqlite", "'-- #' || \"a--b\"", "'-- #' || \"a--b\""],

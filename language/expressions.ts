@@ -15,9 +15,9 @@ export function isEnclosed(engine: EngineId, expression: string): boolean {
 export const unwrapped = (engine: EngineId, expression: string): string =>
     isEnclosed(engine, expression) ? unwrapped(engine, expression.slice(1, -1).trim()) : expression;
 
-/** Writes a line comment so that text can follow it. */
+/** Writes a line comment so that text can follow it. On some servers, a comment can contain others. */
 export const blockComment = (comment: string): string =>
-    comment.replace(/^(?:--|#)(.*)$/s, (_, text: string) => `/* ${text.replaceAll("*/", "* /").trim()} */`);
+    comment.replace(/^(?:--|#)(.*)$/s, (_, text: string) => `/* ${text.replaceAll(/\*(?=\/)|\/(?=\*)/g, "$& ").trim()} */`);
 
 /** Returns an expression that a user has typed so that it can stand anywhere in a statement, or throws what is wrong with it. */
 export function typedExpression(engine: EngineId, typed: string): string {
