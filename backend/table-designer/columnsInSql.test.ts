@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
-import { mentions, renamedIn, withQuotedColumns } from "./columnsInSql.ts";
+import { mentions, renamedIn } from "./columnsInSql.ts";
 
 test.each<[EngineId, string, string, boolean]>([
     ["pgsql", "(net >= (0)::numeric)", "net", true],
@@ -30,24 +30,21 @@ test.each<[EngineId, string, string]>([
     ["pgsql", "((a < b) AND (EXTRACT(day FROM day) > (1)::numeric))", '((b < a) AND (EXTRACT(day FROM "the day") > (1)::numeric))'],
     ["pgsql", "((addr).a = 'a'::text)", "((addr).a = 'a'::text)"],
     ["mysql", "`a` < `b` + interval 1 day and `day` <> 'it\\'s a'", "`b` < `a` + interval 1 day and `the day` <> 'it\\'s a'"],
+    ["mysql", "`a` > 0 or b > timestampdiff(day, day, 'a')", "`b` > 0 or a > timestampdiff(day, `the day`, 'a')"],
+    ["pgsql", "(CASE WHEN a THEN day ELSE false END)", '(CASE WHEN b THEN "the day" ELSE false END)'],
+    ["pgsql", "(a AT TIME ZONE 'utc'::text) > (b)::time with time zone", "(b AT TIME ZONE 'utc'::text) > (a)::time with time zone"],
     ["sqlite", "A < b -- a\n and [day] > 'a'", "b < a -- a\n and \"the day\" > 'a'"],
     ["mssql", "([a]<[dbo].[a]([b]) AND datepart(day,[day])>(1))", "([b]<[dbo].[a]([a]) AND datepart(day,[the day])>(1))"],
     ["oracle", '"A"*2', '"A"*2'],
-    ["mssql", "[a] > \0new and day > 0", "[b] > net and day > 0"],
+    ["mssql", "[a] > \0new and day > 0", "[b] > net and [the day] > 0"],
 ])("%s: %s under new names is %s", (engine, expression, expected) => {
     const renames = new Map([
         ["a", "b"],
         ["b", "a"],
         ["day", "the day"],
         ["\0new", "net"],
+        ["end", "last"],
+        ["time", "hour"],
     ]);
     expect(renamedIn(engine, expression, renames)).toBe(expected);
-});
-
-test.each<[EngineId, string, string]>([
-    ["mysql", "`net` > 0 or VAT < timestampdiff(day, day, 'vat')", "`net` > 0 or `VAT` < timestampdiff(day, `day`, 'vat')"],
-    ["mysql", "net > 0 or vat is null", "net > 0 or vat is null"],
-    ["pgsql", '"Net" > 0 or vat is null', '"Net" > 0 or vat is null'],
-])("%s: a user's %s becomes %s", (engine, typed, expected) => {
-    expect(withQuotedColumns(engine, typed, ["net", "vat", "day"])).toBe(expected);
 });

@@ -1,5 +1,6 @@
 // Finds the columns in an expression. The window uses these functions too.
 import type { EngineId } from "../../language/engines.ts";
+import { wordsIn, type Word } from "../../language/reader/index.ts";
 import { nameInSql, quotedName } from "../../language/sqlNames.ts";
 import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
 
@@ -16,33 +17,66 @@ interface FoundName {
     isQuoted: boolean;
 }
 
-const comments = String.raw`--[^\n]*|\/\*[^]*?\*\/`;
-const texts = String.raw`\be'(?:[^'\\]|\\.|'')*'|'(?:[^']|'')*'`;
-/** Bits and bytes are written as b'01' and x'00FF'. */
-const mysqlTexts = String.raw`(?:\b(?:[bnx]|_\w+))?'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"`;
-/** Types. Some of them are also common names for columns. */
-const types = String.raw`::\s*(?:(?:character|bit) varying|double precision|time(?:stamp)?(?:\(\d\))? with(?:out)? time zone|[\w".]+)(?:\(\d+(?:, *\d+)?\))?|\bas\s+\w+(?:\(\d+(?:, *\d+)?\))?|\bconvert\(\[?\w+\]?`;
-/** Other words that aren't columns: units of time, collations and sequences. */
-const others = String.raw`\bextract\s*\(\s*\w+\s+from\b|\binterval\s+'[^']*'\s+\w+|\bcollate\s+\S+|\b(?:next|last)val\s*\([^)]*\)`;
-const names = String.raw`"(?<double>(?:[^"]|"")+)"|${"`(?<back>(?:[^`]|``)+)`"}|(?<![\w\])])\[(?<bracket>(?:[^\]]|\]\])+)\]|(?<plain>[\p{L}_\0][\p{L}\p{N}_$#@]*)`;
+/** Without quotes, these are never columns. */
+const keywords = new Set("AND AS BETWEEN CASE ELSE END FROM IN IS LIKE NOT NULL OR THEN WHEN".split(" "));
+/** A type or a collation follows. */
+const beforeOthers = new Set(["AS", "COLLATE", "RETURNING"]);
+const phrases = new Set(["DOUBLE PRECISION", "TIME ZONE"]);
 
-const patternWith = (...own: string[]): RegExp => new RegExp([comments, ...own, types, others, names].join("|"), "giu");
-
-const usual = patternWith(texts);
-/** The first argument of these functions is a unit of time. */
-const patterns: Partial<Record<EngineId, RegExp>> = {
-    mssql: patternWith(texts, String.raw`\bdate(?:part|name|add|diff|diff_big|trunc|_bucket)\s*\(\s*\w+\s*,`),
-    mysql: patternWith(mysqlTexts, String.raw`\btimestamp(?:add|diff)\s*\(\s*\w+\s*,`),
+/** Functions whose first argument is a unit of time, a type or a sequence. */
+const usual = /^(?:EXTRACT|GET_FORMAT|(?:NEXT|LAST)VAL|TIMESTAMP(?:ADD|DIFF))$/;
+const special: Partial<Record<EngineId, RegExp>> = {
+    mssql: /^(?:DATE(?:PART|NAME|ADD|DIFF|DIFF_BIG|TRUNC|_BUCKET)|(?:TRY_)?CONVERT)$/,
 };
 
-/** Finds names that may be columns. Names of functions and tables don't count, nor do fields of a value. */
+/** Whether a word may be a unit of time, as in `interval 1 day`. On other servers, a column can follow a value, as in `select top 10 day`. */
+const isUnit = (engine: EngineId, before: Word | undefined): boolean =>
+    (engine === "mysql" || engine === "oracle") && before !== undefined && (before.key === "" || /^[\d)]/.test(before.key));
+
+/** Whether a name may be a column. Names of functions and tables don't count, nor do fields of a value. */
+function isColumn(engine: EngineId, words: readonly Word[], at: number): boolean {
+    const { kind, key } = words[at]!;
+    const next = words[at + 1];
+    let first = at;
+    while (words[first - 1]?.key === ".") {
+        first -= 2;
+    }
+    const before = words[first - 1];
+    const isOther =
+        next?.key === "("
+        || next?.key === "."
+        || words[first]?.key === ")"
+        || (before !== undefined && beforeOthers.has(before.key))
+        || (before?.key === ":" && words[first - 2]?.key === ":")
+        || (before?.key === "(" && (special[engine] ?? usual).test(words[first - 2]?.key ?? ""));
+    const isWord =
+        kind === "word"
+        && (keywords.has(key)
+            || next?.kind === "string"
+            || phrases.has(`${before?.key} ${key}`)
+            || phrases.has(`${key} ${next?.key}`)
+            || isUnit(engine, before));
+    return !isOther && !isWord;
+}
+
+function withoutQuotes(name: string): string {
+    const close = name.at(-1)!;
+    return name.slice(1, -1).replaceAll(close + close, close);
+}
+
+/** Finds names that may be columns. */
 function namesIn(engine: EngineId, expression: string): FoundName[] {
-    return [...expression.matchAll(patterns[engine] ?? usual)].flatMap((found): FoundName[] => {
-        const { double, back, bracket, plain } = found.groups!;
-        const [from, to] = [found.index, found.index + found[0].length];
-        const name = double?.replaceAll('""', '"') ?? back?.replaceAll("``", "`") ?? bracket?.replaceAll("]]", "]") ?? plain;
-        const isOther = name === undefined || /^\s*[(.]/.test(expression.slice(to, to + 20)) || expression.slice(0, from).endsWith(").");
-        return isOther ? [] : [{ from, to, name, isQuoted: plain === undefined }];
+    const words = wordsIn(expression, engine);
+    return words.flatMap((word, at): FoundName[] => {
+        const { kind, key, start, end } = word;
+        const text = expression.slice(start, end);
+        if (words[at - 1]?.key === idSign) {
+            return [{ from: start - 1, to: end, name: idSign + text, isQuoted: false }];
+        }
+        const isName = kind === "name" || (kind === "word" && /^[\p{L}_]/u.test(key));
+        return isName && isColumn(engine, words, at)
+            ? [{ from: start, to: end, name: kind === "name" ? withoutQuotes(text) : text, isQuoted: kind === "name" }]
+            : [];
     });
 }
 
@@ -67,51 +101,23 @@ export const mentions = (engine: EngineId, expression: string, column: string): 
 /** The new names of columns, by their old names. */
 export type Renames = ReadonlyMap<string, string>;
 
-/** Replaces names in an expression. Those for which `write` returns undefined stay. */
-function rewritten(expression: string, names: readonly FoundName[], write: (name: FoundName) => string | undefined): string {
-    let made = "";
-    let end = 0;
-    for (const name of names) {
-        const other = write(name);
-        if (other !== undefined) {
-            made += expression.slice(end, name.from) + other;
-            end = name.to;
-        }
-    }
-    return made + expression.slice(end);
-}
-
-/** These servers quote all columns, and other words may look like columns. */
-const quotesColumns = (engine: EngineId, names: readonly FoundName[]): boolean =>
-    (engine === "mysql" || engine === "mssql") && names.some(({ isQuoted }) => isQuoted);
-
-/** Users may quote only some of the columns. Returns the expression as such a server would write it. */
-export function withQuotedColumns(engine: EngineId, expression: string, columns: readonly string[]): string {
-    const found = namesIn(engine, expression);
-    return quotesColumns(engine, found)
-        ? rewritten(expression, found, (name) =>
-              columns.some((column) => !name.isQuoted && means(engine, name, column)) ? quotedName(engine, name.name) : undefined,
-          )
-        : expression;
-}
-
 /** Returns the expression with the new names of its columns. */
 export function renamedIn(engine: EngineId, expression: string, renames: Renames): string {
     if (renames.size === 0) {
         return expression;
     }
-    const found = namesIn(engine, expression);
-    const isServers = quotesColumns(engine, found);
-    return rewritten(expression, found, (name) => {
-        const isWord = isServers && !name.isQuoted && !name.name.startsWith(idSign);
-        const [, to] = isWord ? [] : ([...renames].find(([from]) => means(engine, name, from)) ?? []);
-        if (to === undefined || means(engine, name, to)) {
-            return undefined;
+    let written = "";
+    let end = 0;
+    for (const name of namesIn(engine, expression)) {
+        const [, to] = [...renames].find(([from]) => means(engine, name, from)) ?? [];
+        if (to !== undefined && !means(engine, name, to)) {
+            // Only in PostgreSQL does the name alone decide whether it needs quotes.
+            const isBare = !name.isQuoted || engine === "pgsql";
+            written += expression.slice(end, name.from) + (/^\0\w+$/.test(to) ? to : (isBare ? nameInSql : quotedName)(engine, to));
+            end = name.to;
         }
-        // Only in PostgreSQL does the name alone decide whether it needs quotes.
-        const isBare = !name.isQuoted || engine === "pgsql";
-        return /^\0\w+$/.test(to) ? to : (isBare ? nameInSql : quotedName)(engine, to);
-    });
+    }
+    return written + expression.slice(end);
 }
 
 /**

@@ -1,5 +1,5 @@
 // The columns of indexes and keys as editable texts.
-import { renamedIn, withQuotedColumns } from "../../backend/table-designer/columnsInSql.ts";
+import { renamedIn } from "../../backend/table-designer/columnsInSql.ts";
 import { noOptions, type ForeignKey, type IndexPart, type Options } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { typedExpression, unwrapped } from "../../language/expressions.ts";
@@ -10,20 +10,12 @@ import { nameAmong, readName, splitOutside, writtenName } from "./writtenNames.t
 export const shownSql = (draft: Draft, engine: EngineId, expression: string): string =>
     unwrapped(engine, renamedIn(engine, expression, namesById(draft)));
 
-const columnsNow = (draft: Draft): { id: string; name: string }[] =>
-    draft.columns.filter(({ isDropped }) => !isDropped).map(({ id, now }) => ({ id, name: now.name }));
-
-/** Returns a typed text that may contain columns as the server would write it. */
-export const serversText = (draft: Draft, engine: EngineId, text: string): string =>
-    withQuotedColumns(
-        engine,
-        text,
-        columnsNow(draft).map(({ name }) => name),
-    );
-
 /** Returns the typed expression as the draft stores it. */
 export const typedSql = (draft: Draft, engine: EngineId, text: string): string =>
-    renamedIn(engine, serversText(draft, engine, typedExpression(engine, text)), idsByName(draft));
+    renamedIn(engine, typedExpression(engine, text), idsByName(draft));
+
+const columnsNow = (draft: Draft): { id: string; name: string }[] =>
+    draft.columns.filter(({ isDropped }) => !isDropped).map(({ id, now }) => ({ id, name: now.name }));
 
 function columnId(draft: Draft, typed: string): string {
     const columns = columnsNow(draft);

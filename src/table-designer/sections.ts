@@ -6,18 +6,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { defaultChoices, defaultText, withDefault } from "./columnDefault.ts";
 import { addPart, idsByName, isGone, namesById, setPart, type Draft, type DraftRow, type ListName, type Parts } from "./designDraft.ts";
-import {
-    columnNames,
-    columnsText,
-    partsText,
-    readColumns,
-    readParts,
-    readTarget,
-    serversText,
-    shownSql,
-    targetText,
-    typedSql,
-} from "./keyText.ts";
+import { columnNames, columnsText, partsText, readColumns, readParts, readTarget, shownSql, targetText, typedSql } from "./keyText.ts";
 import { storedName } from "./writtenNames.ts";
 
 export type SectionId = "columns" | "keys" | "indexes" | "checks";
@@ -124,7 +113,7 @@ const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
         read: (column, { draft }) => defaultText(engine, renamedParts(engine, namesById(draft)).column(column)),
         write(column, text, { draft }) {
             const shown = renamedParts(engine, namesById(draft)).column(column);
-            return renamedParts(engine, idsByName(draft)).column(withDefault(engine, shown, serversText(draft, engine, text)));
+            return renamedParts(engine, idsByName(draft)).column(withDefault(engine, shown, text));
         },
         choices: ({ offers }) => defaultChoices(engine, offers?.valuesFrom ?? []),
     }),
