@@ -28,6 +28,26 @@ test("a request builds on the previous one, even if its rows haven't arrived yet
     expect([model.isArranged, model.rowCount]).toEqual([false, rowCount]);
 });
 
+test("a filter also finds the rows that arrive while it is being applied", async () => {
+    let arrived = rowCount / 2;
+    const source = generatedRows({ columnCount: 5, delay: 0, rowCount: () => arrived, changed: new Map() });
+    const { arrange } = source;
+    let areLast = false;
+    source.arrange = async (...wanted) => {
+        const found = await arrange!(...wanted);
+        if (!areLast) {
+            areLast = true;
+            arrived = rowCount;
+            model.setRowCount(rowCount, true);
+        }
+        return found;
+    };
+    const model = new GridModel(source);
+    model.setRowCount(arrived, false);
+    await model.filterBy(0, "> 100");
+    await expect.poll(() => model.rowCount).toBe(rowCount - 100);
+});
+
 test("a new order is applied even while something else is waiting for the previous one", async () => {
     const model = openModel(true);
     const copied = model.sortBy(0, false, false).then(() => model.order);

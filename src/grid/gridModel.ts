@@ -331,6 +331,7 @@ export class GridModel {
     private async arrangeAgain({ order, filters } = this.wanted): Promise<boolean> {
         const coming = { order, filters };
         this.coming = coming;
+        const { isComplete } = this;
         const wanted: Filter[] = [...filters].flatMap(([column, typed]) => this.filtersOf(column, typed));
         const what = wanted.length > 0 ? "Filtering" : "Sorting";
         const number = (this.asked += 1);
@@ -358,6 +359,10 @@ export class GridModel {
         if (this.coming === coming) {
             this.coming = undefined;
             this.changed();
+            if (isTaken && this.isArranged && this.isComplete !== isComplete) {
+                // The last rows have arrived in the meantime.
+                void this.arrangeAgain();
+            }
         }
         return isTaken === true;
     }
