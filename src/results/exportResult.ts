@@ -24,7 +24,10 @@ export interface ExportedTable {
 async function exportResult(entry: ResultEntry, name: string, extension: string, form: ExportForm, table?: ExportedTable): Promise<void> {
     try {
         await writeDownload(name, extension, async (file) => {
-            const { shownRows, columns } = resultModel(entry);
+            const model = resultModel(entry);
+            // The user may just have typed a filter.
+            await model.works.ended("arranges");
+            const { shownRows, columns } = model;
             const written = columns.order.filter((column) => !table?.computed.includes(column));
             const givesNumbers = table?.numbered.some((column) => written.includes(column));
             const writing = requests.write(
