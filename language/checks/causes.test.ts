@@ -45,6 +45,7 @@ test.each<[EngineId, string, string, string]>([
     ["mssql", "SELECT COUNT(* FROM t WHERE a = 1", "(", "This ( is never closed."],
     ["oracle", "begin\n  begin null; end;\n", "begin", "This begin is never closed."],
     ["oracle", "select a from t were b = 1;", "were", "Unexpected 'were'; expected 'WHERE'."],
+    ["oracle", "select * from t pivot (max(a) for b in (1)) odrer by 1;", "odrer", "Unexpected 'odrer'; expected 'ORDER'."],
     ["pgsql", "select * form t;", "form", "Unexpected 'form'; expected 'FROM'."],
     ["pgsql", "select (1 + 2 from t;", "(", "This ( is never closed."],
     ["pgsql", "create function f() returns int language sql as $$ selec 1 from t $$;", "selec", "Unexpected 'selec'; expected 'SELECT'."],

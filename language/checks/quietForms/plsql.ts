@@ -36,6 +36,7 @@ export const plsql = `
     ALTER TABLE * SET INTERVAL ( » ) *
     ALTER TABLE * SET » PARTITIONING|STORE|SUBPARTITION *
     ALTER TABLE * SPLIT * » VALUES *
+    ALTER TABLE * SUBPARTITION x VALUES » ( *
     ALTER TABLE * UNUSED COLUMNS » *
     ALTER TABLE * VALIDATION » UPDATE *
     ALTER TABLE x » DEFAULT *
@@ -85,6 +86,7 @@ export const plsql = `
     CREATE TABLE * ORGANIZATION EXTERNAL * » *
     CREATE TABLE * PARTITION BY LIST ( x » , *
     CREATE TABLE * PARTITION BY SYSTEM » *
+    CREATE TABLE * STORE AS » TABLE *
     CREATE TABLE * VIRTUAL » INVISIBLE|VISIBLE *
     CREATE USER x »
     CREATE|ALTER * » ACCESSIBLE *
@@ -109,7 +111,7 @@ export const plsql = `
     DELETE FROM x x » FROM x *
     DROP INDEX * » FORCE|ONLINE *
     DROP VIEW * CASCADE » CONSTRAINTS
-    EXPLAIN PLAN * FOR » *
+    EXPLAIN PLAN * FOR » ALTER|CREATE *
     FINAL » MEMBER|STATIC *
     FLASHBACK » DATABASE *
     GRANT * TO FUNCTION|PACKAGE|PROCEDURE » *
@@ -135,6 +137,7 @@ export const plsql = `
     * (...) » CLUSTER|ORDER x BY *
     * (...) » OVERLAPS ( *
     * (|,|. » END *
+    * (|BEGIN FOR x IN * » ,|BY|WHEN|WHILE *
     * ,|APPLY|FROM|JOIN x . x » ( *
     * ,|[ x IS » ANY *
     * : » NEW|OLD . *
@@ -165,7 +168,6 @@ export const plsql = `
     * FINAL|INSTANTIABLE|OVERRIDING » x MEMBER *
     * FOLLOWING|PRECEDING|ROW » EXCLUDE *
     * FOR x » , x IN *
-    * FOR x IN * » ,|BY|WHEN|WHILE *
     * FOR x » x % x IN *
     * FOR x » x (...) IN *
     * FOR x » x IN *
@@ -180,6 +182,7 @@ export const plsql = `
     * IS » FALSE|TRUE *
     * IS JSON » ( *
     * IS JSON FORMAT » OSON *
+    * IS JSON » VALIDATE *
     * IS NOT » FALSE|TRUE *
     * IS NOT JSON » ( *
     * JSON » { *
@@ -190,6 +193,7 @@ export const plsql = `
     * NATIONAL » CHAR|CHARACTER|VARCHAR *
     * NESTED » x COLUMNS *
     * OBJECT » OID *
+    * OF TYPE ( * ONLY » x *
     * ON NULL » FOR INSERT *
     * OVER » x * WINDOW *
     * OVERRIDING » FINAL|INSTANTIABLE *

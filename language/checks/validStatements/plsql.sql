@@ -267,3 +267,5 @@ create trigger t before insert on u for each row begin : new.a := : old.b; end;
 /
 create type t as table of (number);
 alter type t reset;
+create table t (a varchar2(5) check (a is json validate '{}'), check (value(b) is of type (c, only d)));
+create table t of xmltype varray "XMLDATA"."A" store as table b ((primary key (nested_table_id)));
