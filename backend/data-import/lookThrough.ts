@@ -323,7 +323,7 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
         return { ...(await lookThroughSheet(file, size, known, tell)), modified };
     }
     if (begins(start, 0xd0, 0xcf, 0x11, 0xe0)) {
-        throw new Error("This workbook has Excel's old format (XLS). Save it as XLSX and import that.");
+        throw new Error("This workbook has a password or Excel's old format (XLS). Save it as XLSX without a password and import that.");
     }
     const shown = start.slice(0, shownSize);
     if (shown.length < size) {
