@@ -26,7 +26,10 @@ export function readNumber(text: string, decimalComma: boolean): WrittenNumber |
 }
 
 const currency = "[A-Z]{0,3}\\p{Sc}|EUR|USD|GBP|CHF|SEK|NOK|DKK|PLN|CZK|kr|zł|Kč";
-const amount = new RegExp(`^([-+\u2212(]?) ?(${currency})? ?([-\u2212(]?)(\\d[\\d.,${groups}]*?) ?(${currency})?\\.? ?([-\u2212)]?)$`, "u");
+const amount = new RegExp(
+    `^([-+\u2212(]?) ?(${currency})? ?([-\u2212(]?)(\\d[\\d.,${groups}]*?) {0,2}(${currency})?\\.? ?([-\u2212)]?)$`,
+    "u",
+);
 
 /** Spreadsheets write "$ -" for nothing in columns for accounting. */
 const zeroAmount = new RegExp(`^(?:(${currency}) *-|- *(${currency}))$`, "u");
