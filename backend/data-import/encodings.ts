@@ -120,9 +120,9 @@ const isAllUtf8 = (bytes: Buffer): boolean => isUtf8(bytes) && (!polishCapitals.
 
 const forLatinLetters = new Set<Encoding>(["windows-1250", "windows-1254", "windows-1257"]);
 
-/** Whether most unusual letters stand alone behind a Latin one, as in "Müller". In other scripts, they stand together. */
+/** Whether most unusual letters stand alone next to a Latin one, as in "Müller". In other scripts, they stand together. */
 function hasAccents(text: string): boolean {
-    const alone = text.match(/[a-z][\xc0-\xff](?![\x80-\xff])/gi) ?? [];
+    const alone = text.match(/[a-z][\xc0-\xff](?![\x80-\xff])|(?<![\x80-\xff])[\xc0-\xff][a-z]/gi) ?? [];
     const all = text.match(/[\x80-\xff]+/g) ?? [];
     return alone.length * 2 > all.length;
 }

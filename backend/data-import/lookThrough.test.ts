@@ -189,7 +189,7 @@ test("the encoding is detected from all bytes, since the only unusual letter may
     expect((await look(czech, { language: "de" })).form).toMatchObject({ encoding: "windows-1252" });
     const russian = Buffer.from("1,\xc8\xe2\xe0\xed\n", "latin1");
     expect((await look(russian, { language: "ru-RU" })).shown[0]!.values).toEqual(["1", "Иван"]);
-    expect((await look(Buffer.from("1,Zoë\n", "latin1"), { language: "ru-RU" })).shown[0]!.values).toEqual(["1", "Zoë"]);
+    expect((await look(Buffer.from("1,Özil\n", "latin1"), { language: "ru-RU" })).shown[0]!.values).toEqual(["1", "Özil"]);
     const utf16 = await look(Buffer.from("\uFEFFid\tname\r\n1\tZoë\r\n", "utf16le"));
     expect(utf16.form).toMatchObject({ encoding: "utf-16le", delimiter: "\t" });
     expect(written(utf16)).toEqual(["id integer(32)", "name text"]);
