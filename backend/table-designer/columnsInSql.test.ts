@@ -20,6 +20,9 @@ test.each<[EngineId, string, string, boolean]>([
     ["mysql", "timestampdiff(YEAR,`born`,`died`)", "year", false],
     ["mysql", "to_days(`a`) > datediff(b, `c`)", "b", true],
     ["mysql", "b'01'", "b", false],
+    ["mysql", "json_value(`data`, '$.made' returning date)", "date", false],
+    ["pgsql", "insert into t (a) values (1) returning id into made", "id", true],
+    ["mssql", "select top 10 name from t", "name", true],
     ["sqlite", "cast(a as text) <> ''", "text", false],
     ["pgsql", "NET > 1", "net", true],
 ])("%s: %s speaks of %s: %s", (engine, expression, column, expected) => {

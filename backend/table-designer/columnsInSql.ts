@@ -20,7 +20,7 @@ interface FoundName {
 /** Without quotes, these are never columns. */
 const keywords = new Set("AND AS BETWEEN CASE ELSE END FROM IN IS LIKE NOT NULL OR THEN WHEN".split(" "));
 /** A type or a collation follows. */
-const beforeOthers = new Set(["AS", "COLLATE", "RETURNING"]);
+const beforeOthers = new Set(["AS", "COLLATE"]);
 const phrases = new Set(["DOUBLE PRECISION", "TIME ZONE"]);
 
 /** Functions whose first argument is a unit of time, a type or a sequence. */
@@ -47,6 +47,8 @@ function isColumn(engine: EngineId, words: readonly Word[], at: number): boolean
         || next?.key === "."
         || words[first]?.key === ")"
         || (before !== undefined && beforeOthers.has(before.key))
+        // The type of a JSON value. On other servers, changed rows return columns.
+        || (engine === "mysql" && before?.key === "RETURNING")
         || (before?.key === ":" && words[first - 2]?.key === ":")
         || (before?.key === "(" && (special[engine] ?? usual).test(words[first - 2]?.key ?? ""));
     const isWord =
