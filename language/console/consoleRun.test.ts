@@ -18,6 +18,9 @@ const files: Record<string, string> = {
     "off.sql": "set feedback off define off",
     "r&d.sql": "select 'R&D' from dual;",
     "my scripts/d.sql": "select 'd &1';\n",
+    "pause.sql": "pause\nselect 'b' from dual;",
+    "ended.sql": ".exit 1",
+    "prod.sql": "\\set schema prod\n\\i prod.sql",
 };
 const answers: Record<string, string> = { x: "12", name: "it's" };
 
@@ -47,7 +50,7 @@ async function planned(engine: EngineId, text: string): Promise<string[]> {
         message
             ? `${message.severity}: ${message.text}`
             : database
-              ? `in ${database}`
+              ? `in ${database}${goesOn ? " …" : ""}`
               : `${text}${times === 1 ? "" : ` x${times}`}${rows === undefined ? "" : ` <- ${rows}`}${goesOn ? " …" : ""}${rollsBack ? " or back" : ""}`,
     );
 }
@@ -103,6 +106,26 @@ test.each<[EngineId, string, string[]]>([
         "pgsql",
         "select 1 \\g a.sql\n\\i a.sql",
         ["select 1", 'error: "\\g" was left out, so "a.sql" is missing or has old contents. The run stopped before it.'],
+    ],
+    [
+        "mysql",
+        "pager cat > a.sql\nselect 1;\nsource a.sql",
+        ["select 1", 'error: "pager" was left out, so "a.sql" is missing or has old contents. The run stopped before it.'],
+    ],
+    [
+        "pgsql",
+        "copy (select 1) to 'a.sql';\n\\i a.sql",
+        [
+            "copy (select 1) to 'a.sql'",
+            'error: Called scripts are read before the run begins, so "a.sql" is missing or has old contents. The run stopped before it.',
+        ],
+    ],
+    // SPOOL writes the file a.lst.
+    ["oracle", "spool a\n@a", ['warning: "spool" shows nothing here and was left out.', "SELECT 'a'"]],
+    [
+        "oracle",
+        "@pause.sql\nselect 1 from dual;",
+        ['warning: "pause.sql" pauses here. To go on, run the rest of that script, and then the rest of this one.'],
     ],
     ["oracle", "delete from t;\nexit success rollback", ["delete from t", "ROLLBACK"]],
     ["oracle", "@sub/b.sql\nexit\nselect 3 from dual;", ["select 'b'", "select '12'"]],
@@ -186,6 +209,13 @@ test.each<[EngineId, string, string[]]>([
     ],
     // MariaDB's dumps begin like this.
     ["mysql", "/*M!999999\\- enable the sandbox mode */\nselect 1;", ["/*M!999999 enable the sandbox mode */\nselect 1"]],
+    ["sqlite", "select 1;\n.read ended.sql\nselect 2;", ["select 1"]],
+    [
+        "pgsql",
+        "\\unset ON_ERROR_STOP\n\\set db shop\n\\c test_:db\ndelete from t;\n\\g",
+        ["in test_shop", "delete from t …", 'warning: "\\g" would run the statement above again, and was skipped.'],
+    ],
+    ["pgsql", "\\set größe 1\n\\set t a:größe:b\nselect :'t';", ["select 'a1:b'"]],
     ["sqlite", ".mode box\n.bail off\n.read a.sql\nselect 1;", ["SELECT 'a' …", "select 1 …"]],
 ])("%s: %j", async (engine, text, expected) => {
     expect(await planned(engine, text)).toEqual(expected);
@@ -219,6 +249,19 @@ test("after WHENEVER SQLERROR EXIT ROLLBACK, a statement that runs on its own do
     const alone = { text, engine: "oracle" as const, pieces: reader.pieces.slice(1), before: reader.commandsBefore(text.length) };
     const [one, whole] = [await planRun(alone, surroundings()), await planRun({ text, engine: "oracle" }, surroundings())];
     expect([one, whole].map((steps) => steps!.map(({ rollsBack }) => rollsBack))).toEqual([[false], [true]]);
+});
+
+test.each<[EngineId, string, string[], string]>([
+    ["pgsql", "\\set schema dev\n\\i prod.sql\ndelete from :schema.t;", [], "delete from prod.t"],
+    ["pgsql", "\\set x 0\n\\if :{?y}\n\\set x 1\n\\endif\ndelete from t where a > :x;", ["x"], "delete from t where a > 12"],
+    ["pgsql", "\\set x 0\n\\set t u\nselect 1 as x from :t \\gset\ndelete from :t where a > :x;", ["x"], "delete from u where a > 12"],
+    ["oracle", "define x = 0\naccept x\ndelete from t where a > &x;", ["x"], "delete from t where a > 12"],
+])("%s: a statement that runs on its own never uses a value that was replaced before it: %j", async (engine, text, asked, sent) => {
+    const reader = new ScriptReader(text, engine);
+    const last = reader.pieces.at(-1)!;
+    const given = surroundings();
+    const steps = await planRun({ text, engine, pieces: [last], before: reader.commandsBefore(last.start) }, given);
+    expect([given.asked.map(({ name }) => name), steps!.map((step) => step.text)]).toEqual([asked, [sent]]);
 });
 
 test("a password that ACCEPT hides is hidden in the question, too", async () => {

@@ -5,7 +5,7 @@ import {
     piecesOf,
     ScriptReader,
     serverText,
-    wordJoint,
+    variablesIn,
     wordsIn,
     type Command,
     type Piece,
@@ -91,11 +91,16 @@ const unquoted = (text: string): string => {
 const needsReading = (text: string): boolean => /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!\w)|:|!!)/im.test(text);
 
 /** These commands write results to a file, which isn't done here. */
-const writesFile = /^(?:spool|\\o|\\out|\\gx?|:out)$/;
+const writesFile = /^(?:spool|\\o|\\out|\\gx?|:out|tee|pager)$/;
 
-/** Returns the file in a command's arguments, without the ending that SQL*Plus adds. */
-const fileIn = ({ arguments: given }: Command): string =>
-    unquoted(/^(?:"[^"]*"|'[^']*'|\S+)/.exec(given)?.[0] ?? "").replace(/\.sql$/i, "");
+/** SQL*Plus adds an ending to names without one. */
+const withEnding = (path: string, ending: string): string => (/\.[^/\\]*$/.test(path) ? path : path + ending);
+
+/** Returns the file in a command's arguments. There may be a program or psql's options before it: `| cat > a.sql`, `(format=csv) a.sql`. */
+function fileIn({ name, arguments: given }: Command, engine: EngineId): string {
+    const [first = ""] = /^(?:"[^"]*"|'[^']*'|\S+)/.exec(given.replace(/^(?:.*>|\(.*?\))\s*/, "")) ?? [];
+    return engine === "oracle" ? withEnding(unquoted(first), name === "spool" ? ".lst" : ".sql") : unquoted(first);
+}
 
 interface Question extends AskedVariable {
     /** The meaning of an empty answer. */
@@ -119,7 +124,7 @@ function questionOf(engine: EngineId, { arguments: given }: Command): Question |
  * server.
  */
 function databaseIn(given: string): string | undefined {
-    const [database = "-", ...others] = (given.match(/"(?:[^"]|"")*"|'(?:[^']|'')*'|\S+/g) ?? [])
+    const [database = "-", ...others] = psqlWords(given)
         .map(unquoted)
         .filter((part) => !part.startsWith("-reuse-previous="));
     const [, named, only] = /^(\w+)\s*=\s*(.*)$/s.exec(database) ?? [];
@@ -163,9 +168,15 @@ class Walk {
     #isInTransaction: boolean;
     /** The questions of commands before the pieces that run. */
     readonly #questions = new Map<string, Question>();
+    /** The variables that these commands have defined. */
+    readonly #defined = new Set<string>();
+    /** How many \if are open before the pieces that run. It isn't known which of their branches ran, so the user is asked for variables. */
+    #openBranches = 0;
+    /** The called scripts whose definitions are being applied. */
+    readonly #callers = new Set<string>();
     /** How often commands have asked for each variable. */
     readonly #timesAsked = new Map<string, number>();
-    /** The commands that were left out, by the file that they would have written. */
+    /** Why a file isn't written before the run. */
     readonly #unwritten = new Map<string, string>();
     /** How often each variable was removed. After that, its earlier answer no longer counts. */
     readonly #timesRemoved = new Map<string, number>();
@@ -203,14 +214,14 @@ class Walk {
         return this.#asked.get(key);
     }
 
-    readonly #valueOf = ({ name, form, isKept, isInString }: Variable): string | undefined => {
+    readonly #valueOf = ({ name, form, isKept, isInString, isInWord }: Variable): string | undefined => {
         const key = this.#key(name);
         const { usual = "", ...question } = this.#questions.get(key) ?? {
             name,
             mayBeText: isInString || (this.#engine === "pgsql" && form === "plain"),
         };
         const known = this.#variables.get(key);
-        const value = known ?? (form === "existence" ? undefined : this.#need(question, -(this.#timesRemoved.get(key) ?? 0)));
+        const value = known ?? (form === "existence" || isInWord ? undefined : this.#need(question, -(this.#timesRemoved.get(key) ?? 0)));
         if (isKept && value !== undefined) {
             this.#variables.set(key, value);
         }
@@ -255,24 +266,70 @@ class Walk {
     }
 
     /** Applies the definitions in commands before the pieces that run. */
-    public define(place: Place, commands: readonly Command[]): void {
+    public async define(place: Place, commands: readonly Command[]): Promise<void> {
         for (const command of commands) {
             const meaning = meaningOf(this.#engine, command);
-            if (meaning === "define" || meaning === "undefine") {
+            if (meaning === "include") {
+                await this.#defineCalled(place, command);
+            } else if (meaning === "define" || meaning === "undefine") {
+                const [name = ""] = /^[^\s=]+/.exec(command.arguments) ?? [];
                 this.#setVariable(place, command);
+                this.#defined.add(this.#key(name));
+                if (this.#openBranches > 0) {
+                    this.#remove(name);
+                }
             } else if (meaning === "onError") {
                 this.#chooseOnError(command);
             } else if (meaning === "ask") {
-                const question = questionOf(this.#engine, command);
-                if (question) {
-                    this.#questions.set(this.#key(question.name), question);
-                }
+                this.#askLater(command);
+            } else if (command.name === "\\if" || command.name === "\\endif") {
+                this.#openBranches += command.name === "\\if" ? 1 : -1;
+            } else if (command.name === "\\gset") {
+                this.#removeQueried(place, command);
             } else if (command.name === "set") {
                 this.#chooseEscape(command);
             }
         }
         // Someone who runs a script step by step keeps the steps that have worked.
         this.#rollsBack = false;
+    }
+
+    /** Keeps a command's question for the first use of its variable. The answer would have replaced an earlier definition. */
+    #askLater(command: Command): void {
+        const question = questionOf(this.#engine, command);
+        if (question) {
+            const key = this.#key(question.name);
+            this.#questions.set(key, question);
+            if (this.#defined.has(key)) {
+                this.#remove(key);
+            }
+        }
+    }
+
+    /** Applies the definitions of a called script. Without its file, the user is asked for the variables. */
+    async #defineCalled(place: Place, command: Command): Promise<void> {
+        const file = await this.#open(place, command, this.#pathIn(this.#given(place, command))).catch(() => undefined);
+        if (file && !this.#callers.has(file.path)) {
+            this.#callers.add(file.path);
+            const reader = new ScriptReader(file.text, this.#engine, { variableMark: command.variableMark });
+            await this.define({ ...place, ...file }, reader.commandsBefore(file.text.length));
+            this.#callers.delete(file.path);
+        }
+    }
+
+    /** Removes the variables that psql sets from the columns of a query. */
+    #removeQueried({ text }: Place, { start, end, arguments: prefix }: Command): void {
+        const query = text
+            .slice(start, end)
+            .toLowerCase()
+            .replaceAll(/:\W?\w+/g, "");
+        const words = new Set(query.match(/\w+/g));
+        const hasAllColumns = /(?:select\s+|[.,]\s*)\*/.test(query);
+        for (const name of [...this.#variables.keys()].filter((key) => key.startsWith(prefix))) {
+            if (hasAllColumns || words.has(name.slice(prefix.length).toLowerCase())) {
+                this.#remove(name);
+            }
+        }
     }
 
     public async run(place: Place, pieces: readonly Piece[]): Promise<void> {
@@ -342,6 +399,10 @@ class Walk {
             return;
         }
         if (this.#engine === "pgsql") {
+            const [, copied] = /^copy\b[^]*\bto\s+'([^']+)'/i.exec(text) ?? [];
+            if (copied !== undefined) {
+                this.#unwritten.set(copied, "Called scripts are read before the run begins");
+            }
             const part = transactionPart(text);
             if (part === "within" && this.#begins && !this.#isInTransaction) {
                 this.#add(place, piece, { text: "BEGIN" });
@@ -368,7 +429,7 @@ class Walk {
 
     #leaveOut(command: Command): void {
         if (writesFile.test(command.name)) {
-            this.#unwritten.set(fileIn(command), command.name);
+            this.#unwritten.set(fileIn(command, this.#engine), `"${command.name}" was left out`);
         }
     }
 
@@ -379,7 +440,13 @@ class Walk {
         }
         const [path = "", ...values] = (given.match(/"[^"]*"|'[^']*'|\S+/g) ?? []).map(unquoted);
         values.forEach((value, at) => this.#variables.set(String(at + 1), value));
-        return /\.[^/\\]*$/.test(path) ? path : `${path}.sql`;
+        return withEnding(path, ".sql");
+    }
+
+    #open(place: Place, { name }: Command, path: string): Promise<{ text: string; path: string }> {
+        // These paths are relative to the script that contains them, all others to the script that was started.
+        const isRelative = ["@@", "\\ir", "\\include_relative"].includes(name);
+        return this.#surroundings.read(path, isRelative ? place.path : this.#path);
     }
 
     async #read(place: Place, command: Command): Promise<Place> {
@@ -396,16 +463,13 @@ class Walk {
             );
             throw new Stopped();
         }
-        const writer = this.#unwritten.get(fileIn(command));
-        if (writer !== undefined) {
-            const text = `"${writer}" was left out, so "${path}" is missing or has old contents. The run stopped before it.`;
-            this.#tell(place, command, "error", text);
+        const why = this.#unwritten.get(fileIn(command, this.#engine));
+        if (why !== undefined) {
+            this.#tell(place, command, "error", `${why}, so "${path}" is missing or has old contents. The run stopped before it.`);
             throw new Stopped();
         }
-        // These paths are relative to the script that contains them, all others to the script that was started.
-        const isRelative = ["@@", "\\ir", "\\include_relative"].includes(command.name);
         try {
-            const file = await this.#surroundings.read(path, isRelative ? place.path : this.#path);
+            const file = await this.#open(place, command, path);
             const span = place.spanOf(command);
             return { ...file, depth: place.depth + 1, spanOf: () => span };
         } catch (error) {
@@ -478,6 +542,7 @@ class Walk {
 
     async #obey(place: Place, command: Command): Promise<void> {
         const given = (): string => this.#given(place, command);
+        this.#leaveOut(command);
         switch (meaningOf(this.#engine, command)) {
             case "include": {
                 const called = await this.#read(place, command);
@@ -528,8 +593,9 @@ class Walk {
                 break;
             }
             case "connect": {
-                const database = databaseIn(given().replaceAll(wordJoint, ""));
-                if (database === undefined) {
+                const database = databaseIn(given());
+                // Connecting again to the same database would roll back the open transaction.
+                if (database === undefined || (database === "" && this.#isInTransaction)) {
                     this.#refuse(place, command);
                 }
                 if (database !== "" && this.missing.size === 0) {
@@ -537,7 +603,8 @@ class Walk {
                     this.#add(
                         place,
                         command,
-                        this.#engine === "pgsql" ? { database } : { text: `use ${quotedName(this.#engine, database)}` },
+                        // The following statements must never run in the old database.
+                        this.#engine === "pgsql" ? { database, goesOn: false } : { text: `use ${quotedName(this.#engine, database)}` },
                     );
                 }
                 break;
@@ -555,10 +622,18 @@ class Walk {
                 if (this.#engine === "oracle" && /\brollback\b/i.test(command.arguments)) {
                     this.#add(place, command, { text: "ROLLBACK" });
                 }
-                throw place.depth > 0 && returnsToCaller[this.#engine] ? new Returned() : new Stopped();
-            case "pause":
-                this.#tell(place, command, "warning", `${given()}\nThe script pauses here. To go on, select the rest and run it.`.trim());
+                // With an exit code (".exit 1"), SQLite's console always ends.
+                throw place.depth > 0 && returnsToCaller[this.#engine] && !/^[1-9]/.test(command.arguments)
+                    ? new Returned()
+                    : new Stopped();
+            case "pause": {
+                const next =
+                    place.depth === 0
+                        ? "The script pauses here. To go on, select the rest and run it."
+                        : `"${place.path}" pauses here. To go on, run the rest of that script, and then the rest of this one.`;
+                this.#tell(place, command, "warning", `${given()}\n${next}`.trim());
                 throw new Stopped();
+            }
             case "nothing":
                 if (command.name === "set") {
                     this.#chooseEscape(command);
@@ -568,7 +643,6 @@ class Walk {
                 }
                 break;
             case "skipped":
-                this.#leaveOut(command);
                 this.#tell(place, command, "warning", `"${command.name}" shows nothing here and was left out.`);
                 break;
             default:
@@ -592,10 +666,11 @@ export async function planRun(
     surroundings: ScriptSurroundings,
 ): Promise<RunStep[] | undefined> {
     const asked = new Map<string, string | undefined>();
+    const usesVariables = before.length > 0 && pieces.some((piece) => variablesIn(text, engine, piece).length > 0);
     for (;;) {
         const walk = new Walk(engine, path, surroundings, asked);
         const place: Place = { text, path, depth: 0, spanOf: ({ start, end }) => ({ start, end }) };
-        walk.define(place, before);
+        await walk.define(place, usesVariables ? before : before.filter((command) => meaningOf(engine, command) !== "include"));
         try {
             await walk.run(place, pieces);
         } catch (error) {

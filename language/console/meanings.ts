@@ -74,8 +74,10 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         ask: "\\prompt",
         connect: "\\c \\connect",
         say: "\\echo \\qecho \\warn",
-        stop: "\\q",
-        nothing: "\\\\ \\; \\g \\gx \\a \\C \\f \\H \\t \\T \\x \\pset \\timing \\encoding \\errverbose \\restrict \\unrestrict",
+        stop: "\\q \\quit",
+        again: "\\g \\gx",
+        nothing:
+            "\\\\ \\; \\r \\reset \\p \\print \\html \\crosstabview \\a \\C \\f \\H \\t \\T \\x \\pset \\timing \\encoding \\errverbose \\restrict \\unrestrict",
         skipped: "\\o \\out \\? \\h \\help \\l \\list \\sf \\sv \\z \\s \\conninfo \\copyright",
     }),
     mysql: listed({
@@ -93,7 +95,7 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         onError: ".bail",
         stop: ".quit .exit",
         nothing:
-            "/ go .mode .headers .header .width .nullvalue .timer .echo .separator .changes .stats .eqp .prompt .explain .binary .crlf",
+            "/ go .timeout .mode .headers .header .width .nullvalue .timer .echo .separator .changes .stats .eqp .prompt .explain .binary .crlf",
         skipped: ".tables .schema .fullschema .databases .indexes .indices .show .help .version .dbinfo .lint",
     }),
 };

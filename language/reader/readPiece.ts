@@ -25,7 +25,7 @@ export type ReadNext = (text: string, from: number, state: ConsoleState) => Read
 
 /** Returns the state after a command: DELIMITER, or SET DEFINE with its older name SET SCAN. */
 export function stateBehind({ name, arguments: given }: Command, state: ConsoleState): ConsoleState {
-    const [delimiter] = name === "delimiter" ? given.split(/\s/) : [];
+    const [delimiter] = name === "delimiter" ? given.replaceAll(/['"`]/g, "").split(/\s/) : [];
     const [, define] = (name === "set" && /(?:^|\s)(?:def(?:ine)?|scan)\s+(\S+)/i.exec(given)) || [];
     if (delimiter) {
         return { ...state, delimiter };

@@ -156,9 +156,13 @@ export class ScriptReader {
         return new ScriptReader(this.#text.slice(start, end), this.engine, before).pieces.map((piece) => movedPiece(piece, start));
     }
 
-    /** Returns the console commands before a position, including those inside statements. */
+    /** Returns the console commands before a position, including those inside statements. One that ends a statement includes it. */
     public commandsBefore(offset: number): Command[] {
-        const commands = this.pieces.flatMap((piece) => (piece.kind === "command" ? [piece] : (piece.commands ?? [])));
+        const commands = this.pieces.flatMap((piece) =>
+            piece.kind === "command"
+                ? [piece]
+                : [...(piece.commands ?? []), ...(piece.endedBy ? [{ ...piece.endedBy, start: piece.start }] : [])],
+        );
         return commands.filter(({ end }) => end <= offset);
     }
 

@@ -13,16 +13,23 @@ export interface Variable extends Span {
     isKept: boolean;
     /** Whether the variable is inside a string, where it may be plain text. */
     isInString: boolean;
+    /** Whether it directly follows other text in a psql command, as in `\set t sales:year`. It is plain text unless it is defined. */
+    isInWord?: true;
 }
 
 const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g, "\\$&");
+
+const psqlName = String.raw`[\p{L}\w]+`;
+const psqlVariable = String.raw`(?:(['"])(${psqlName})\1|(\{)\?(${psqlName})\}|()((?!\d)${psqlName}))`;
 
 /** The groups are the mark of a form, and the name. */
 const patterns: Record<string, RegExp> = {
     "$(": /\$\(()(\w+)\)/g,
     // Excludes casts and the bounds of an array, such as `a[low_:high]`. `sales_:year`, however, is a table for each year.
-    ":": /(?<![^\W_]|[:)\]]):(?<!\[[^\][]{0,100}_:)(?:(['"])(\w+)\1|(\{)\?(\w+)\}|()([a-z_]\w*))/gi,
+    ":": new RegExp(String.raw`(?<![^\W_]|[:)\]]):(?<!\[[^\][]{0,100}_:)${psqlVariable}`, "gu"),
 };
+const inPsqlCommand = new RegExp(`:${psqlVariable}`, "gu");
+const endsWord = /[^\W_]|[:)\]]/;
 
 const forms: Record<string, Variable["form"]> = { "'": "string", '"': "name", "{": "existence" };
 
@@ -36,7 +43,10 @@ export function variablesIn(script: string, engine: EngineId, piece: Piece): Var
     if (mark === "" || !text.includes(mark) || (piece.kind === "command" && piece.name === "remark")) {
         return [];
     }
-    const pattern = patterns[mark] ?? new RegExp(`${escaped(mark)}()(${escaped(mark)}?[\\p{L}\\w#$]+)\\.?`, "gu");
+    const isPsqlCommand = engine === "pgsql" && piece.kind === "command";
+    const pattern = isPsqlCommand
+        ? inPsqlCommand
+        : (patterns[mark] ?? new RegExp(`${escaped(mark)}()(${escaped(mark)}?[\\p{L}\\w#$]+)\\.?`, "gu"));
     const quiet = quietStretches(text, lexisOf[engine]);
     let next = 0;
     return Array.from(text.matchAll(pattern)).flatMap((found) => {
@@ -61,6 +71,7 @@ export function variablesIn(script: string, engine: EngineId, piece: Piece): Var
                 form: forms[sign] ?? "plain",
                 isKept,
                 isInString,
+                ...(isPsqlCommand && endsWord.test(text.charAt(at - 1)) && { isInWord: true as const }),
             },
         ];
     });
