@@ -10,7 +10,7 @@ const msInDay = 86_400_000;
 const msInHour = 3_600_000;
 /** The day number of 1 January 1970 when days are counted from 1900 and from 1904. */
 const dayOf1970 = { from1900: 25_569, from1904: 24_107 };
-/** Excel counts a 29 February 1900 that never existed, so earlier dates are off by one. It has none before 1900, unlike other programs. */
+/** Excel counts a 29 February 1900 that never existed, so its earlier dates are off by one. It has none before 1900. */
 const firstRightDay = 60;
 
 /** Formats that every workbook has without listing them. */
@@ -61,7 +61,11 @@ const withoutMs = (clock: string): string => clock.replace(/\.000$/, "");
 const padded = (number: number): string => String(number).padStart(2, "0");
 
 /** Converts a number of days into the date or time that its format shows. */
-export function sheetTime(text: string, format: Exclude<NumberFormat, "number" | CodeFormat>, isFrom1904: boolean): string {
+export function sheetTime(
+    text: string,
+    format: Exclude<NumberFormat, "number" | CodeFormat>,
+    { isFrom1904, isFromCalc }: { isFrom1904: boolean; isFromCalc: boolean },
+): string {
     const days = Number(text);
     if (format === "duration") {
         const ms = Math.round(Math.abs(days) * msInDay);
@@ -69,7 +73,7 @@ export function sheetTime(text: string, format: Exclude<NumberFormat, "number" |
         return `${days < 0 ? "-" : ""}${padded(hours)}:${withoutMs(new Date(ms % msInHour).toISOString().slice(14, 23))}`;
     }
     const first = isFrom1904 ? dayOf1970.from1904 : dayOf1970.from1900;
-    const shift = !isFrom1904 && days >= 0 && days < firstRightDay ? 1 : 0;
+    const shift = !isFrom1904 && !isFromCalc && days >= 0 && days < firstRightDay ? 1 : 0;
     const moment = new Date(Math.round((days + shift - first) * msInDay));
     if (Number.isNaN(moment.getTime()) || moment.getUTCFullYear() > 9999) {
         return text;

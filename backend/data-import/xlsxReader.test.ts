@@ -95,6 +95,11 @@ test("dates and codes are recognised by their format, and a formula without a re
         "xl/workbook.xml": parts["xl/workbook.xml"].replace("<x:sheets>", '<x:workbookPr date1904="1"/><x:sheets>'),
     };
     expect((await rowsOf(await writeWorkbook(from1904), "Two"))[0]!.slice(0, 3)).toEqual([1, "2030-04-04", "1904-02-29"]);
+    const fromCalc = {
+        ...parts,
+        "xl/workbook.xml": parts["xl/workbook.xml"].replace("<x:sheets>", '<x:fileVersion appName="Calc"/><x:sheets>'),
+    };
+    expect((await rowsOf(await writeWorkbook(fromCalc), "Two"))[0]!.slice(0, 3)).toEqual([1, "2026-04-03", "1900-02-27"]);
 });
 
 const textRow = (line: number, ...values: string[]): string =>

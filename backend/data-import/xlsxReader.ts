@@ -72,6 +72,8 @@ class Parts {
     readonly formats: NumberFormat[] = [];
     readonly texts: string[] = [];
     isFrom1904 = false;
+    /** Whether LibreOffice has saved the workbook. */
+    isFromCalc = false;
 
     private readonly path: string;
     private readonly entries: ReadonlyMap<string, ZipEntry>;
@@ -105,6 +107,8 @@ class Parts {
                     }
                 } else if (localName(name) === "workbookView") {
                     this.shown = Number(attributes["activeTab"] ?? 0);
+                } else if (localName(name) === "fileVersion") {
+                    this.isFromCalc = attributes["appName"] === "Calc";
                 } else if (localName(name) === "workbookPr") {
                     this.isFrom1904 = /^(?:1|true)$/.test(String(attributes["date1904"]));
                 }
@@ -258,7 +262,7 @@ class SheetRows {
             ? numberText(value)
             : typeof format === "object"
               ? sheetCode(value, format.code)
-              : sheetTime(value, format, this.parts.isFrom1904);
+              : sheetTime(value, format, this.parts);
     }
 
     private add(value: string, how: number): void {
