@@ -21,7 +21,7 @@ const meanings: Record<string, string> = {
     "**": "\\* ",
     x: '(?:[^ ]*[\\w\\u0080-\\uFFFF][^ ]*|"") ',
     "@x": "@[^ ]+ ",
-    "(...)": "\\( .* \\) ",
+    "(...)": "\\( (?:.* )?\\) ",
 };
 
 const mostNested = 4;
