@@ -380,6 +380,12 @@ test("in MySQL, the current time as a default has as many digits as the column",
     expect(other!.sql).toContain("timestamp NULL DEFAULT now() ON UPDATE now()");
 });
 
+test("in MySQL, a type without a number of digits cuts fractions of a second", async () => {
+    const server: PlanServer = { ask: async () => [], count: async () => 2 };
+    const [step] = await planDesignerSave("mysql", changedAt("timestamp(3)", "now(3)"), changedAt("timestamp", "now()"), server);
+    expect(step!.loses).toBe("2 values of changed would change when converted to timestamp.");
+});
+
 const items = (price: string): TableDesign => ({
     ...described("table", "", "items"),
     columns: [

@@ -613,6 +613,8 @@ insert into codes values ('1'), ('01'), ('2024-02-29'), ('2024-03-01')`;
             expect(text).toContain(kept);
         }
         expect((await retype("codes", 0, "STRING")).steps.find(({ loses }) => loses)).toBeDefined();
+        await server.query("create table ids (id integer); insert into ids values (1), (9007199254740993)");
+        expect((await retype("ids", 0, "REAL")).steps.find(({ loses }) => loses)?.loses).toContain("1 value of id would change");
         const codes = await retype("codes", 0, "INTEGER");
         expect(codes.steps.find(({ fails }) => fails)).toMatchObject({
             fails: "1 value of code would occur in several rows.",

@@ -57,6 +57,10 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
             ? digits === Infinity || (digits - scale >= before - scaleBefore && scale >= scaleBefore)
             : digits === Infinity || (digits >= before && scale === scaleBefore);
     }
+    if (engine === "mysql" && old.base.startsWith("time")) {
+        // Without a number, the server keeps no fractions of a second.
+        return (wanted.sizes[0] ?? 0) >= (old.sizes[0] ?? 0);
+    }
     return growing.test(old.base) && (wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!));
 }
 
@@ -148,7 +152,10 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
         // number converts texts in the same way.
         const number = `CAST(${column} AS NUMERIC)`;
         const changes = `typeof(${column}) = 'text' AND ${column} = ${number} AND CAST(${number} AS TEXT) <> ${column}`;
-        return storesNumbers(to) ? { condition: changes, isRefused: false } : "all fit";
+        // A floating-point number only has 15 exact digits.
+        const rounds = `CAST(${number} AS INTEGER) <> CAST(CAST(${column} AS REAL) AS INTEGER)`;
+        const condition = /real|floa|doub/i.test(to) && !/int/i.test(to) ? `${changes} OR ${rounds}` : changes;
+        return storesNumbers(to) ? { condition, isRefused: false } : "all fit";
     }
     if (engine === "mssql" && /^n/i.test(from) && /^(?:var)?char\b/i.test(to)) {
         // Letters that the code page doesn't have become question marks.
