@@ -61,9 +61,14 @@ export function GridNote({ model }: { model: GridModel }): ReactNode {
         );
     }
     return (
-        model.isArrangedInPart && (
+        model.isArrangedInPart
+        && !(busy && model.isComplete) && (
             <p className="grid-note" role="status">
-                <span>Rows are still arriving. They are included once all have arrived.</span>
+                <span>
+                    {model.isComplete
+                        ? "The rows that arrived last are missing here. Sort or filter again to include them."
+                        : "Rows are still arriving. They are included once all have arrived."}
+                </span>
             </p>
         )
     );

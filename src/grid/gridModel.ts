@@ -47,6 +47,8 @@ export class GridModel {
     public readonly works = new Works();
     /** Whether all rows have arrived. */
     public isComplete = false;
+    /** Whether the current order or filter doesn't include the rows that have arrived since. */
+    public isArrangedInPart = false;
     /** The latest error, for the user. */
     public problem: string | undefined;
     public order: Order[] = [];
@@ -126,11 +128,6 @@ export class GridModel {
 
     public get isArranged(): boolean {
         return this.rows !== this.source;
-    }
-
-    /** Whether rows have arrived that the current order or filter doesn't include yet. */
-    public get isArrangedInPart(): boolean {
-        return this.isArranged && !this.isComplete;
     }
 
     public setRowCount(count: number, isComplete: boolean): void {
@@ -351,6 +348,7 @@ export class GridModel {
                 this.hasOtherRows ||= filters !== this.filters;
                 this.filters = filters;
                 this.rows = arranged.rows;
+                this.isArrangedInPart = this.isArranged && !isComplete;
                 this.cells = this.cellsOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
                 return true;
             },
@@ -359,7 +357,7 @@ export class GridModel {
         if (this.coming === coming) {
             this.coming = undefined;
             this.changed();
-            if (isTaken && this.isArranged && this.isComplete !== isComplete) {
+            if (isTaken && this.isArrangedInPart && this.isComplete) {
                 // The last rows have arrived in the meantime.
                 void this.arrangeAgain();
             }
