@@ -128,6 +128,12 @@ test.each<[EngineId, string, string[]]>([
         ['warning: "pause.sql" pauses here. To go on, run the rest of that script, and then the rest of this one.'],
     ],
     ["oracle", "delete from t;\nexit success rollback", ["delete from t", "ROLLBACK"]],
+    ["oracle", "set autocommit off autotrace on\ndelete from t;\nexit commit", ["delete from t", "COMMIT"]],
+    [
+        "oracle",
+        "set echo off auto on\ndelete from t;",
+        ['error: "set echo off auto on" can\'t be run here, and the following statements may depend on it. The run stopped before it.'],
+    ],
     ["oracle", "@sub/b.sql\nexit\nselect 3 from dual;", ["select 'b'", "select '12'"]],
     [
         "pgsql",

@@ -418,11 +418,12 @@ class Walk {
     }
 
     #refuse(place: Place, command: Command): never {
+        const what = command.name === "set" ? `set ${command.arguments}` : command.name;
         this.#tell(
             place,
             command,
             "error",
-            `"${command.name}" can't be run here, and the following statements may depend on it. The run stopped before it.`,
+            `"${what}" can't be run here, and the following statements may depend on it. The run stopped before it.`,
         );
         throw new Stopped();
     }
@@ -618,14 +619,16 @@ class Walk {
             case "onError":
                 this.#chooseOnError(command);
                 break;
-            case "stop":
-                if (this.#engine === "oracle" && /\brollback\b/i.test(command.arguments)) {
-                    this.#add(place, command, { text: "ROLLBACK" });
+            case "stop": {
+                const [end] = (this.#engine === "oracle" && /\b(?:commit|rollback)\b/i.exec(command.arguments)) || [];
+                if (end) {
+                    this.#add(place, command, { text: end.toUpperCase() });
                 }
                 // With an exit code (".exit 1"), SQLite's console always ends.
                 throw place.depth > 0 && returnsToCaller[this.#engine] && !/^[1-9]/.test(command.arguments)
                     ? new Returned()
                     : new Stopped();
+            }
             case "pause": {
                 const next =
                     place.depth === 0

@@ -106,6 +106,10 @@ export function meaningOf(engine: EngineId, { name, arguments: given }: Command)
         // Errors of the program that was just created are always shown.
         return /^err\w*\s+\S/i.test(given) ? "execute" : /^err/i.test(given) ? "nothing" : "skipped";
     }
+    if (engine === "oracle" && name === "set" && /(?:^|\s)auto(?:commit)?\s+(?!off\b)/i.test(given)) {
+        // A later ROLLBACK would also undo what SQL*Plus has committed by then.
+        return undefined;
+    }
     if (engine === "oracle" && name === "column" && /\bnew_v\w*\s+[^\s\d]/i.test(given)) {
         // A query would set the variable, so the user is asked for its value. A script's own arguments (&1) only get defaults in this way.
         return "undefine";
