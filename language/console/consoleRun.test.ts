@@ -261,6 +261,7 @@ test.each<[EngineId, string, string[], string]>([
     ["pgsql", "\\set schema dev\n\\i prod.sql\ndelete from :schema.t;", [], "delete from prod.t"],
     ["pgsql", "\\set x 0\n\\if :{?y}\n\\set x 1\n\\endif\ndelete from t where a > :x;", ["x"], "delete from t where a > 12"],
     ["pgsql", "\\set x 0\n\\set t u\nselect 1 as x from :t \\gset\ndelete from :t where a > :x;", ["x"], "delete from u where a > 12"],
+    ["oracle", "@&name\ndelete from t where a > &x;", ["x"], "delete from t where a > 12"],
     ["oracle", "define x = 0\naccept x\ndelete from t where a > &x;", ["x"], "delete from t where a > 12"],
 ])("%s: a statement that runs on its own never uses a value that was replaced before it: %j", async (engine, text, asked, sent) => {
     const reader = new ScriptReader(text, engine);

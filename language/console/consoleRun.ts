@@ -306,8 +306,11 @@ class Walk {
         }
     }
 
-    /** Applies the definitions of a called script. Without its file, the user is asked for the variables. */
+    /** Applies the definitions of a called script. Without its name or its file, the user is asked for the variables. */
     async #defineCalled(place: Place, command: Command): Promise<void> {
+        if (variablesIn(place.text, this.#engine, command).some(({ name }) => !this.#variables.has(this.#key(name)))) {
+            return;
+        }
         const file = await this.#open(place, command, this.#pathIn(this.#given(place, command))).catch(() => undefined);
         if (file && !this.#callers.has(file.path)) {
             this.#callers.add(file.path);
