@@ -2,7 +2,7 @@ import { commonEnds } from "../commonEnds.ts";
 import type { EngineId } from "../engines.ts";
 import { unclosedIn, type Span } from "../reader/index.ts";
 import { readWithout } from "./longQueries.ts";
-import { longestWhole, type StatementFacts } from "./statementErrors.ts";
+import { longestWhole, type Mistake, type StatementFacts } from "./statementErrors.ts";
 import { GapFinder, type Gap } from "./statementGaps.ts";
 
 /** In characters. Shorter texts are always read in full. */
@@ -62,6 +62,8 @@ interface Place {
     /** The text from before these changes. */
     text: string;
     omitted: readonly Span[];
+    /** If a block isn't complete: the mistakes, which may hide others in the omitted parts. */
+    hiding: readonly Mistake[];
     /** The number of statements in the omitted parts that were not fully checked. */
     unchecked: number;
 }
@@ -93,14 +95,25 @@ export class LongRoutines {
         // The text behind an open quote isn't read. Without the omitted parts, another quote could be taken for the open one.
         const mark = facts && unclosedIn(text, this.engine);
         const isSame = !mark || (this.place!.unchecked === 0 && facts.errors.some(({ start }) => start === mark.start));
-        const isSure = facts && isSame && facts.errors.length <= mostMistakes;
+        const hasSolved = facts && this.hasSolved(text, facts);
+        const isSure = facts && isSame && !hasSolved && facts.errors.length <= mostMistakes;
         const found = isSure ? { ...facts, unchecked: facts.unchecked + this.place!.unchecked } : read();
         this.last = { text, facts: found };
+        this.place = hasSolved ? undefined : this.place;
         if (!this.place) {
             // Otherwise, the first key press would have to wait for this.
             this.gaps.gapsIn(text);
         }
         return found;
+    }
+
+    /** Whether a mistake is gone that may have hidden others. */
+    private hasSolved(text: string, { errors }: StatementFacts): boolean {
+        const { text: before, hiding } = this.place!;
+        const { first } = commonEnds(before, text);
+        const by = text.length - before.length;
+        const isThere = (place: number): boolean => errors.some(({ start }) => start === place);
+        return hiding.some(({ start }) => !isThere(start < first ? start : start + by));
     }
 
     /** Returns what a text can still do without, unless the changes have left their place, or a string or comment now ends outside of it. */
@@ -134,6 +147,7 @@ export class LongRoutines {
         const found = isUseful(before, omitted) && readWithout(before, omitted, read);
         const isSame = found && toldBy(found) === toldBy(facts);
         this.failedWith = isSame ? undefined : facts.errors.length;
-        return isSame ? { text: before, omitted, unchecked: facts.unchecked - found.unchecked } : undefined;
+        const hiding = this.gaps.isComplete ? [] : facts.errors;
+        return isSame ? { text: before, omitted, hiding, unchecked: facts.unchecked - found.unchecked } : undefined;
     }
 }

@@ -104,7 +104,7 @@ const endsBracket = /^(?:BEGIN|DECLARE|EXEC|EXECUTE|IF|PRINT|RETURN|WHILE)$/;
  * Closes each open bracket before the next statement. Otherwise, it would hide all statements after it. Only PostgreSQL has statements in
  * parentheses, in its rules.
  */
-function withClosedBrackets(words: readonly Word[], engine: EngineId): readonly Word[] {
+export function withClosedBrackets(words: readonly Word[], engine: EngineId): readonly Word[] {
     const hasRules = engine === "pgsql" && words.some(({ key }) => key === "RULE");
     const endsAt = (index: number): boolean => {
         const { key } = words[index]!;

@@ -2,6 +2,7 @@ import { commonEnds } from "../commonEnds.ts";
 import type { EngineId } from "../engines.ts";
 import { startsOfStatements, unclosedIn, wordsIn } from "../reader/index.ts";
 import { endsBlock, openedBy } from "./openParts.ts";
+import { withClosedBrackets } from "./partedText.ts";
 
 /** The statements of a block, or of one of its branches. */
 interface List {
@@ -22,9 +23,9 @@ const beginsRoutine = /^(?:BODY|FUNCTION|PACKAGE|PROCEDURE)$/;
 /** No T-SQL statement continues with one of these after its end. */
 const tSqlVerbs = /^(?:DECLARE|DELETE|EXEC|EXECUTE|IF|INSERT|PRINT|SELECT|SET|UPDATE|WHILE)$/;
 
-/** Returns the places between the statements from one place to a position, or none if that isn't in the same block. */
-function gapsBetween(text: string, engine: EngineId, { at, list: first }: Gap, to: number): Gap[] {
-    const all = wordsIn(text, engine, at, to);
+/** Returns the places between the statements from one place to a position, and the list at that position. */
+function gapsBetween(text: string, engine: EngineId, { at, list: first }: Gap, to: number): { gaps: Gap[]; last: List } {
+    const all = withClosedBrackets(wordsIn(text, engine, at, to), engine);
     const starts = engine === "mssql" ? new Set(startsOfStatements(all)) : undefined;
     const words = all.filter(({ depth }) => depth === 0);
     const gaps: Gap[] = [];
@@ -52,15 +53,12 @@ function gapsBetween(text: string, engine: EngineId, { at, list: first }: Gap, t
         } else if (engine === "oracle" && endsHead) {
             list = { around: list, declares: true };
         } else if (endsBlock(words, index)) {
-            if (!list.around) {
-                return [];
-            }
-            list = list.around;
+            list = list.around ?? { around: undefined, declares: false };
         } else if (!starts && startsList.test(key)) {
             list = { ...list };
         }
     }
-    return list.around === first.around ? gaps : [];
+    return { gaps, last: list };
 }
 
 /** In characters: how much is read again before and after a change. */
@@ -68,6 +66,8 @@ const beside = 2000;
 
 /** Finds the places between the statements of a long text. After a change, only the statements around it are read again. */
 export class GapFinder {
+    /** Whether all blocks of the last text are complete. */
+    public isComplete = true;
     private readonly engine: EngineId;
     private text = "";
     private gaps: readonly Gap[] = [];
@@ -76,14 +76,19 @@ export class GapFinder {
         this.engine = engine;
     }
 
-    /** Returns none if a block isn't complete. */
     public gapsIn(text: string): readonly Gap[] {
         if (text !== this.text) {
-            const start = { at: 0, list: { around: undefined, declares: false } };
-            this.gaps = this.changed(text) ?? gapsBetween(text, this.engine, start, text.length);
+            this.gaps = this.changed(text) ?? this.read(text);
             this.text = text;
         }
         return this.gaps;
+    }
+
+    private read(text: string): Gap[] {
+        const start = { at: 0, list: { around: undefined, declares: false } };
+        const { gaps, last } = gapsBetween(text, this.engine, start, text.length);
+        this.isComplete = last === start.list;
+        return gaps;
     }
 
     /** Reads the statements again that contain a change, between two places with the same list. */
@@ -104,7 +109,7 @@ export class GapFinder {
         const to = gaps[next]!.at + by;
         // In T-SQL, a place is recognized by the word behind it.
         const end = this.engine === "mssql" ? to + 1 : to;
-        const read = unclosedIn(text.slice(from.at, to), this.engine) ? [] : gapsBetween(text, this.engine, from, end);
+        const read = unclosedIn(text.slice(from.at, to), this.engine) ? [] : gapsBetween(text, this.engine, from, end).gaps;
         return read.some(({ at, list }) => at === to && list === from.list)
             ? [
                   ...gaps.slice(0, begin + 1),
