@@ -93,6 +93,9 @@ const needsReading = (text: string): boolean => /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!
 /** These commands write results to a file, which isn't done here. */
 const writesFile = /^(?:spool|\\o|\\out|\\gx?|:out|tee|pager)$/;
 
+/** Whether a script may contain commands about variables. Splitting a long script without any would take a second for nothing. */
+const mayDefine = /\\[a-z]|^[^\S\n]*(?:@|:|def|undef|acc|col|sta)/im;
+
 /** SQL*Plus adds an ending to names without one. */
 const withEnding = (path: string, ending: string): string => (/\.[^/\\]*$/.test(path) ? path : path + ending);
 
@@ -312,7 +315,7 @@ class Walk {
             return;
         }
         const file = await this.#open(place, command, this.#pathIn(this.#given(place, command))).catch(() => undefined);
-        if (file && !this.#callers.has(file.path)) {
+        if (file && mayDefine.test(file.text) && !this.#callers.has(file.path)) {
             this.#callers.add(file.path);
             const reader = new ScriptReader(file.text, this.#engine, { variableMark: command.variableMark });
             await this.define({ ...place, ...file }, reader.commandsBefore(file.text.length));
