@@ -64,6 +64,11 @@ const stopMessage = (isInTransaction: boolean, wasRolledBack: boolean): Message 
     detail: "To run a script to its end in spite of errors, begin it with :on error ignore.",
 });
 
+const failedTransaction: Message = {
+    severity: "warning",
+    text: "The run stopped here. Its transaction has failed, so nothing that it changed is kept.",
+};
+
 /** MySQL's name for the number of rows that the last statement changed. */
 const asksCount = /\brow_count\b/i;
 
@@ -305,8 +310,9 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 } else if (!succeeds || (wasRolledBack && !isLast)) {
                     // While SQL Server executes nothing, a failure has no effect.
                     goesOn = Boolean(statement.goesOn) || noexec.isOn;
-                    if (engine === "mssql" && !goesOn && !isLast) {
-                        const message = stopMessage(session!.transaction() !== "none", wasRolledBack);
+                    const transaction = session!.transaction();
+                    if ((engine === "mssql" || transaction === "failed") && !goesOn && !isLast) {
+                        const message = transaction === "failed" ? failedTransaction : stopMessage(transaction !== "none", wasRolledBack);
                         void report({ is: "entry", entry: { statement: index, kind: "message", ...message } });
                     }
                 }

@@ -414,6 +414,9 @@ class Walk {
                 this.#add(place, piece, { text: "BEGIN" });
             }
             this.#isInTransaction = part === "begins" || (part === "within" && (this.#begins || this.#isInTransaction));
+        } else if (this.#engine === "mssql" && /^\s*set\s+xact_abort\s+on\b/i.test(text)) {
+            // After some errors, the server itself doesn't do it.
+            this.#rollsBack = !this.#isInTransaction;
         }
         this.#add(place, piece, {
             text,
@@ -539,7 +542,8 @@ class Walk {
     #chooseOnError({ arguments: given }: Command): void {
         if (!/^oserror\b/i.test(given)) {
             this.#goesOn = /\b(?:continue|ignore|off)\b/i.test(given);
-            this.#rollsBack = /\brollback\b/i.test(given);
+            // SQLite's shell ends, and the transaction with it.
+            this.#rollsBack = /\brollback\b/i.test(given) || (this.#engine === "sqlite" && !this.#goesOn && !this.#isInTransaction);
         }
     }
 
