@@ -7,6 +7,7 @@ import { explained } from "../files/problems.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
 import { inUtf8, stoppingAtErrors } from "../ddl/scriptText.ts";
+import { inBatches } from "../ddl/scriptTransaction.ts";
 import { triggerNumbers } from "../ddl/triggerNumbers.ts";
 import { readTables } from "../metaInfo/tableReader.ts";
 import { job } from "../processes/job.ts";
@@ -28,7 +29,7 @@ import { followingRows } from "./followingRows.ts";
 import { onlyOwnRows } from "./ownRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
 import { runChanges, type ChangeNews, type ChangesMade } from "./runChanges.ts";
-import { inBatches, scriptFrame, skipNumbers } from "./scriptFrame.ts";
+import { scriptFrame, skipNumbers } from "./scriptFrame.ts";
 import { changedTable, possibleChange, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
 import { keyTextOf, ownForm } from "./valueForm.ts";
 

@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { continueNumbers } from "../ddl/continueNumbers.ts";
-import { explorerProviders } from "../table-explorer/explorerProviders.ts";
+import { rollingBackAtErrors, transactionWords } from "../ddl/scriptTransaction.ts";
 import type { Difference } from "./differences.ts";
 import type { ChangedTable } from "./scriptGenerator.ts";
 
@@ -20,8 +20,7 @@ const mysqlSettings =
 
 const settings: Partial<Record<EngineId, { before: string; after?: string }>> = {
     mysql: { before: mysqlSettings, after: "SET sql_mode = @mode, time_zone = @zone" },
-    // Otherwise the other statements would stay in effect when one fails.
-    mssql: { before: "SET XACT_ABORT ON" },
+    mssql: { before: rollingBackAtErrors },
     // Without it, dangling references would go unnoticed. It can't be set within a transaction.
     sqlite: { before: "PRAGMA foreign_keys = ON", after: "PRAGMA foreign_keys = OFF" },
 };
@@ -53,7 +52,7 @@ export function skipNumbers(engine: Exclude<EngineId, "sqlite">, { columns }: Ch
 
 /** `all` are the tables that change. */
 export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], first: string[]): ScriptFrame {
-    const { begin, commit } = explorerProviders[engine];
+    const { begin, commit } = transactionWords[engine];
     const { before, after } = settings[engine] ?? {};
     const hasMoney = engine === "pgsql" && all.some(({ columns }) => columns.some(({ target }) => /^money\b/.test(target.type)));
     return {
@@ -67,28 +66,4 @@ export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], firs
         after: [commit],
         last: after === undefined ? [] : [after],
     };
-}
-
-/** In UTF-16 units. SQL Server compiles a batch as a whole and runs out of memory for very long ones. */
-const longestBatch = 1_000_000;
-
-/** XACT_ABORT doesn't roll back if a batch can't be compiled, for instance because a column is missing. */
-const afterBatch = "GO\nIF @@ERROR <> 0 AND @@TRANCOUNT > 0 ROLLBACK TRANSACTION;\n";
-
-/**
- * Divides a long script for SQL Server into batches. Its consoles go on after an error. Without the check, the next batches would be
- * permanent, although the failed one isn't.
- */
-export function* inBatches(engine: EngineId, lines: Iterable<string>): Generator<string> {
-    let length = 0;
-    let isDivided = false;
-    for (const line of lines) {
-        if (engine === "mssql" && length > longestBatch) {
-            yield `${afterBatch}IF @@TRANCOUNT = 0 SET NOEXEC ON;\nGO\n`;
-            [length, isDivided] = [0, true];
-        }
-        length += line.length;
-        yield line;
-    }
-    yield isDivided ? `${afterBatch}SET NOEXEC OFF;\n` : "";
 }

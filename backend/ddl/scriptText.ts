@@ -22,7 +22,7 @@ export const beforeMore = (text: string): string => (/--[^\n]*$/.test(text) ? `$
 
 const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
 
-const isProgramOf = (engine: EngineId, statement: string): boolean =>
+export const isProgramOf = (engine: EngineId, statement: string): boolean =>
     programs[engine]?.test(statement.replace(leadingComments, "")) ?? false;
 
 /** Joins statements into a script that the engine's own console and our editor split into the same statements again. */

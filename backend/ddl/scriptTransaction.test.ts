@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { inBatches } from "./scriptFrame.ts";
+import { inBatches } from "./scriptTransaction.ts";
 
 test("only long scripts for SQL Server have several batches, and the later ones run only in the same transaction", () => {
     const long = ["BEGIN TRANSACTION;\n", `UPDATE a SET b = '${"x".repeat(1_000_000)}';\n`, "COMMIT TRANSACTION;\n"];

@@ -5,7 +5,6 @@ import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { checkPlace, placeOf, type Target } from "../connections/savedConnection.ts";
 import type { ComparePlace } from "../data-compare/compareTypes.ts";
-import { consoleScript, stoppingAtErrors } from "../ddl/scriptText.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -15,6 +14,7 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { isTransactional } from "../table-designer/designerOffers.ts";
 import { runSteps, structureNumber } from "../table-designer/runSteps.ts";
+import { structureScript } from "../table-designer/structureScript.ts";
 import { normalizeCompareOptions, snapshotCoversOptions } from "./compareOptions.ts";
 import type { ChangesOrder } from "./changesTask.ts";
 import type { ComparedSides, SideOrder } from "./compareTask.ts";
@@ -191,8 +191,8 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
             // The texts of Oracle's programs rarely contain the schema, and another login may run the script.
             const [{ schema = "" } = {}] = engine === "oracle" ? objects : [];
             const place = schema ? [`ALTER SESSION SET CURRENT_SCHEMA = ${nameInSql(engine, schema)}`] : [];
-            const script = consoleScript(engine, [...place, ...[...ahead, ...steps].map(({ sql }) => sql)]);
-            return (stoppingAtErrors[engine] ?? "") + script;
+            const [first, others] = [ahead, steps].map((part) => part.map(({ sql }) => sql));
+            return structureScript(engine, others!, [...place, ...first!]);
         },
         run: {
             async lasting({ signal, send }, tab, shown): Promise<ChangesMade> {

@@ -2,6 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { quotedText, textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import { hasLetters } from "../codePages.ts";
+import { transactionWords } from "../ddl/scriptTransaction.ts";
 import { inMemoryHint } from "../mssqlQueries.ts";
 import { withZeroDates } from "../mysqlQueries.ts";
 import { uncut } from "../query-engine-adapters/sqliteDriver.ts";
@@ -235,12 +236,11 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         // The other types that are texts to the grid, such as uuid and inet, can't be compared with a pattern.
         textOf: (name, { type }) => (/^(?:text|character)\b/.test(type) ? name : `${name}::text`),
         like: (text, pattern) => `${text} ILIKE ${pattern} ESCAPE '!'`,
-        begin: "BEGIN",
+        ...transactionWords.pgsql,
         lostSession: {
             name: `SELECT ${pgsqlSession} FROM pg_stat_activity WHERE pid = pg_backend_pid()`,
             end: (name) => `SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE ${pgsqlSession} = ${textInSql("pgsql", name)}`,
         },
-        commit: "COMMIT",
         rollback: "ROLLBACK",
         locked: (query) => `${clauses(query)} FOR UPDATE`,
     },
@@ -265,8 +265,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         // Also keeps a 0 that the user enters, instead of replacing it with the next number. MySQL would round 23:59:59.9 to the next day.
         strictly:
             "SET SESSION sql_mode = CONCAT_WS(',', NULLIF(@@sql_mode, ''), 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO' /*!80000 , 'TIME_TRUNCATE_FRACTIONAL' */)",
-        begin: "START TRANSACTION",
-        commit: "COMMIT",
+        ...transactionWords.mysql,
         rollback: "ROLLBACK",
         locked: (query) => `${clauses(query)} FOR UPDATE`,
     },
@@ -288,9 +287,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             off: "PRAGMA foreign_keys = OFF",
             tried: (path) => `EXPLAIN DELETE FROM ${path}`,
         },
-        // Locks the database for writing right away.
-        begin: "BEGIN IMMEDIATE",
-        commit: "COMMIT",
+        ...transactionWords.sqlite,
         rollback: "ROLLBACK",
         locked: clauses,
     },
@@ -342,8 +339,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         },
         hasLetterChoices: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
-        begin: "BEGIN TRANSACTION",
-        commit: "COMMIT TRANSACTION",
+        ...transactionWords.mssql,
         rollback: "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION",
         locked: ({ from, ...query }) => clauses({ ...query, from: from.endsWith(inMemoryHint) ? from : `${from} WITH (UPDLOCK)` }),
     },
@@ -386,7 +382,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             NLS_TIMESTAMP_TZ_FORMAT = 'YYYY-MM-DD HH24:MI:SS.FF TZH:TZM'`,
         strictly: oracleOrder,
         like: (text, pattern) => `UPPER(${text}) LIKE UPPER(${pattern}) ESCAPE '!'`,
-        commit: "COMMIT",
+        ...transactionWords.oracle,
         rollback: "ROLLBACK",
         // Changes of scripts stay open until someone commits them, so the rows may be locked for hours.
         locked: (query) => `${clauses(query)} FOR UPDATE WAIT ${longestLock}`,

@@ -1,7 +1,8 @@
 import { startDatabase } from "../../backend/connections/savedConnection.ts";
-import { beforeMore, stoppingAtErrors } from "../../backend/ddl/scriptText.ts";
+import { beforeMore } from "../../backend/ddl/scriptText.ts";
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
 import type { ReadDesign } from "../../backend/table-designer/requests.ts";
+import { structureScript } from "../../backend/table-designer/structureScript.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { engines } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
@@ -35,7 +36,8 @@ export function openAsScript(tab: string): void {
     const { connection, database } = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
     const { engine } = read.offers;
     const script = openTab("script", "Script", { language: engines[engine].language, connection, database });
-    writeTabText(script, () => `${stoppingAtErrors[engine] ?? ""}${plan!.steps.map(writtenSql).join("\n")}\n`);
+    const statements = plan!.steps.map(({ sql }) => sql);
+    writeTabText(script, () => `${structureScript(engine, statements)}\n`);
 }
 
 /** Asks the user to confirm the changes, with the exact statements that will run. */
