@@ -45,7 +45,7 @@ test("a filter also finds the rows that arrive while it is being applied", async
     const model = new GridModel(source);
     model.setRowCount(arrived, false);
     await model.filterBy(0, "> 100");
-    await expect.poll(() => model.rowCount).toBe(rowCount - 100);
+    expect(model.rowCount).toBe(rowCount - 100);
 });
 
 test("a new order is applied even while something else is waiting for the previous one", async () => {

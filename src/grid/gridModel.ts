@@ -328,17 +328,22 @@ export class GridModel {
     private async arrangeAgain({ order, filters } = this.wanted): Promise<boolean> {
         const coming = { order, filters };
         this.coming = coming;
-        const { isComplete } = this;
         const wanted: Filter[] = [...filters].flatMap(([column, typed]) => this.filtersOf(column, typed));
         const what = wanted.length > 0 ? "Filtering" : "Sorting";
         const number = (this.asked += 1);
         const isTaken = await this.work(
             `${what} ${this.arrivedRows.toLocaleString("en")} rows`,
             async (signal) => {
-                const arranged =
-                    order.length === 0 && wanted.length === 0
-                        ? { rowCount: this.arrivedRows, rows: this.source }
-                        : await this.source.arrange!(order, wanted, signal);
+                let arranged;
+                let isComplete;
+                do {
+                    ({ isComplete } = this);
+                    arranged =
+                        order.length === 0 && wanted.length === 0
+                            ? { rowCount: this.arrivedRows, rows: this.source }
+                            : await this.source.arrange!(order, wanted, signal);
+                    // The last rows may have arrived in the meantime.
+                } while (!isComplete && this.isComplete && !signal.aborted);
                 // A result that arrives after the cancellation is still used, since the previous rows may no longer exist.
                 if (number < this.taken) {
                     return false;
@@ -357,10 +362,6 @@ export class GridModel {
         if (this.coming === coming) {
             this.coming = undefined;
             this.changed();
-            if (isTaken && this.isArrangedInPart && this.isComplete) {
-                // The last rows have arrived in the meantime.
-                void this.arrangeAgain();
-            }
         }
         return isTaken === true;
     }
