@@ -215,6 +215,7 @@ test.each<[EngineId, string, string[]]>([
     ],
     // MariaDB's dumps begin like this.
     ["mysql", "/*M!999999\\- enable the sandbox mode */\nselect 1;", ["/*M!999999 enable the sandbox mode */\nselect 1"]],
+    ["sqlite", ".bail 0\nselect 1;\n.bail on\nselect 2;", ["select 1 …", "select 2 or back"]],
     ["sqlite", "select 1;\n.read ended.sql\nselect 2;", ["select 1"]],
     [
         "pgsql",

@@ -541,7 +541,7 @@ class Walk {
     /** WHENEVER OSERROR is about files, which no statement here needs. */
     #chooseOnError({ arguments: given }: Command): void {
         if (!/^oserror\b/i.test(given)) {
-            this.#goesOn = /\b(?:continue|ignore|off)\b/i.test(given);
+            this.#goesOn = /\b(?:continue|ignore|off)\b|^(?:no|0)$/i.test(given);
             // SQLite's shell ends, and the transaction with it.
             this.#rollsBack = /\brollback\b/i.test(given) || (this.#engine === "sqlite" && !this.#goesOn && !this.#isInTransaction);
         }
