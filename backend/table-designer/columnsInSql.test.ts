@@ -23,6 +23,9 @@ test.each<[EngineId, string, string, boolean]>([
     ["mysql", "json_value(`data`, '$.made' returning date)", "date", false],
     ["pgsql", "insert into t (a) values (1) returning id into made", "id", true],
     ["mssql", "select top 10 name from t", "name", true],
+    ["mssql", "select name 'Name' from t", "name", true],
+    ["mysql", "select name 'Name', date '2026-01-02' from t", "name", true],
+    ["pgsql", "born + interval '1' year < now()", "year", false],
     ["sqlite", "cast(a as text) <> ''", "text", false],
     ["pgsql", "NET > 1", "net", true],
 ])("%s: %s speaks of %s: %s", (engine, expression, column, expected) => {

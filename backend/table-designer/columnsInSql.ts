@@ -22,6 +22,8 @@ const keywords = new Set("AND AS BETWEEN CASE ELSE END FROM IN IS LIKE NOT NULL 
 /** A type or a collation follows. */
 const beforeOthers = new Set(["AS", "COLLATE"]);
 const phrases = new Set(["DOUBLE PRECISION", "TIME ZONE"]);
+/** These form a value with the string after them, as in `date '2026-01-02'`. After other names, a string is an alias: `select name 'Name'`. */
+const beforeText = /^(?:[BNX]|DATE|TIME|TIMESTAMP|_\w+)$/;
 
 /** Functions whose first argument is a unit of time, a type or a sequence. */
 const usual = /^(?:EXTRACT|GET_FORMAT|(?:NEXT|LAST)VAL|TIMESTAMP(?:ADD|DIFF))$/;
@@ -29,9 +31,10 @@ const special: Partial<Record<EngineId, RegExp>> = {
     mssql: /^(?:DATE(?:PART|NAME|ADD|DIFF|DIFF_BIG|TRUNC|_BUCKET)|(?:TRY_)?CONVERT)$/,
 };
 
-/** Whether a word may be a unit of time, as in `interval 1 day`. On other servers, a column can follow a value, as in `select top 10 day`. */
+/** Whether a word may be a unit of time, as in `interval 1 day`. On other servers, a column can follow a number, as in `select top 10 day`. */
 const isUnit = (engine: EngineId, before: Word | undefined): boolean =>
-    (engine === "mysql" || engine === "oracle") && before !== undefined && (before.key === "" || /^[\d)]/.test(before.key));
+    before?.kind === "string"
+    || ((engine === "mysql" || engine === "oracle") && before !== undefined && (before.kind === "name" || /^[\d)]/.test(before.key)));
 
 /** Whether a name may be a column. Names of functions and tables don't count, nor do fields of a value. */
 function isColumn(engine: EngineId, words: readonly Word[], at: number): boolean {
@@ -54,7 +57,7 @@ function isColumn(engine: EngineId, words: readonly Word[], at: number): boolean
     const isWord =
         kind === "word"
         && (keywords.has(key)
-            || next?.kind === "string"
+            || (engine !== "mssql" && next?.kind === "string" && beforeText.test(key))
             || phrases.has(`${before?.key} ${key}`)
             || phrases.has(`${key} ${next?.key}`)
             || isUnit(engine, before));
