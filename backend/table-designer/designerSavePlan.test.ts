@@ -380,10 +380,14 @@ test("in MySQL, the current time as a default has as many digits as the column",
     expect(other!.sql).toContain("timestamp NULL DEFAULT now() ON UPDATE now()");
 });
 
-test("in MySQL, a type without a number of digits cuts fractions of a second", async () => {
+test("in MySQL, all rows are rewritten when a time gets more digits, and a type without a number of digits cuts fractions", async () => {
     const server: PlanServer = { ask: async () => [], count: async () => 2 };
-    const [step] = await planDesignerSave("mysql", changedAt("timestamp(3)", "now(3)"), changedAt("timestamp", "now()"), server);
+    const [short, long] = [changedAt("timestamp", "now()"), changedAt("timestamp(3)", "now(3)")];
+    const [step] = await planDesignerSave("mysql", long, short, server);
     expect(step!.loses).toBe("2 values of changed would change when converted to timestamp.");
+    const [other] = await planDesignerSave("mysql", short, long, { ...server, count: async () => 0 });
+    expect(other!.costs).toContain("All rows are rewritten");
+    expect(other!.loses).toBeUndefined();
 });
 
 const items = (price: string): TableDesign => ({

@@ -58,8 +58,8 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
             : digits === Infinity || (digits >= before && scale === scaleBefore);
     }
     if (engine === "mysql" && old.base.startsWith("time")) {
-        // Without a number, the server keeps no fractions of a second.
-        return (wanted.sizes[0] ?? 0) >= (old.sizes[0] ?? 0);
+        // With another number of digits, the server writes all rows again. Without a number, it keeps no fractions of a second.
+        return (wanted.sizes[0] ?? 0) === (old.sizes[0] ?? 0);
     }
     return growing.test(old.base) && (wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!));
 }
