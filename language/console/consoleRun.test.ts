@@ -57,6 +57,8 @@ async function planned(engine: EngineId, text: string): Promise<string[]> {
 
 test.each<[EngineId, string, string[]]>([
     ["mssql", ":setvar t Invoice\nSELECT * FROM $(t)\nGO 3\n:on error ignore\nSELECT 2", ["SELECT * FROM Invoice x3", "SELECT 2 …"]],
+    ["mssql", "SET XACT_ABORT ON\nGO\nSET XACT_ABORT OFF", ["SET XACT_ABORT ON or back", "SET XACT_ABORT OFF"]],
+    ["mssql", ":on error ignore\nSET XACT_ABORT ON", ["SET XACT_ABORT ON …"]],
     ["mssql", "SELECT *\nFROM t\n:r part.sql\nGO", ["SELECT *\nFROM t\nWHERE x = 1"]],
     ["mssql", ":setvar name Ann\nINSERT t\n:r value.sql\nGO", ["INSERT t\nVALUES ('Ann')"]],
     ["mssql", "PRINT 1\n:r batches.sql\nGO 2", ["PRINT 1\nCREATE TABLE a (b int)", "INSERT a VALUES (1) x2"]],

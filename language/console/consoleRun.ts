@@ -414,9 +414,12 @@ class Walk {
                 this.#add(place, piece, { text: "BEGIN" });
             }
             this.#isInTransaction = part === "begins" || (part === "within" && (this.#begins || this.#isInTransaction));
-        } else if (this.#engine === "mssql" && /^\s*set\s+xact_abort\s+on\b/i.test(text)) {
-            // After some errors, the server itself doesn't do it.
-            this.#rollsBack = !this.#isInTransaction;
+        } else if (this.#engine === "mssql") {
+            const [, setting] = /^\s*set\s+xact_abort\s+(on|off)\b/i.exec(text) ?? [];
+            if (setting !== undefined) {
+                // After some errors, the server itself doesn't do it. If the script goes on, its next batches need the transaction.
+                this.#rollsBack = setting.toLowerCase() === "on" && !this.#goesOn && !this.#isInTransaction;
+            }
         }
         this.#add(place, piece, {
             text,
