@@ -6,13 +6,18 @@ const bytes = /HEXTORAW\('([\da-f]*)'\)/g;
 /** In bytes. SQL*Plus ignores lines with more than 2499. */
 const longestLine = 2000;
 
+const encoder = new TextEncoder();
+
+/** Scripts are also written in the window, where there is no Buffer. */
+const bytesIn = (text: string): number => (/[^\0-\u007f]/.test(text) ? encoder.encode(text).length : text.length);
+
 const inLines = (digits: string): string[] => digits.match(new RegExp(`.{1,${longestLine}}`, "g")) ?? [""];
 
 /** Splits long literals. Two of them together can only have 2000 characters, unless one is a VARCHAR2. */
 const withShortLiterals = (sql: string): string =>
     sql.replaceAll(/"[^"]*"|'([^']*(?:''[^']*)*)'/g, (written, text = "") => {
         // A character has up to four bytes.
-        const parts: string[] = Buffer.byteLength(text) > longestLine ? text.match(/(?:''|[^']){1,500}/gu) : [];
+        const parts: string[] = bytesIn(text) > longestLine ? text.match(/(?:''|[^']){1,500}/gu) : [];
         return parts.length > 0 ? `TO_CHAR('${parts.join("')\n|| TO_CHAR('")}')` : written;
     });
 
@@ -37,7 +42,7 @@ export function withShortLines(sql: string): string {
         } else if (gap !== "" && gap.trim() === "" && sql.charAt(last - 1) !== "-") {
             blank = { start: last, end: start, length };
         }
-        length += Buffer.byteLength(sql.slice(start, end));
+        length += bytesIn(sql.slice(start, end));
         if (length > longestLine && blank) {
             text += `${sql.slice(written, blank.start)}\n`;
             written = blank.end;

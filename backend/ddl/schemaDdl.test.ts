@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { piecesOf } from "../../language/reader/index.ts";
 import { scriptMakers } from "../../language/scripts.ts";
@@ -82,6 +82,9 @@ test("Oracle's console reads a script as it is", () => {
     expect(consoleScript("oracle", [minus])).toContain("SELECT a - b - c d -- x -\nFROM t --\n");
     const program = "CREATE PROCEDURE p IS BEGIN q('a -\n  b'); END;";
     expect(consoleScript("oracle", [program])).toContain(program);
+    // The window writes scripts, too.
+    vi.stubGlobal("Buffer", undefined);
     const lines = consoleScript("oracle", [`CREATE VIEW v AS SELECT ${"a + ".repeat(1000)}1 b FROM t`]).split("\n");
+    vi.unstubAllGlobals();
     expect(Math.max(...lines.map((line) => line.length))).toBeLessThan(2500);
 });
