@@ -390,6 +390,32 @@ test("in MySQL, all rows are rewritten when a time gets more digits, and a type 
     expect(other!.loses).toBeUndefined();
 });
 
+const withType = (type: string): TableDesign => ({
+    ...described("table", "", "t"),
+    columns: [column("V", type, { was: "V" })],
+    indexes: [],
+    foreignKeys: [],
+    checks: [],
+});
+
+test.each([
+    ["mssql", "int", "datetime", "IS NOT NULL"],
+    ["mssql", "time(0)", "datetime2(0)", "IS NOT NULL"],
+    ["mssql", "varbinary(8)", "varchar(4)", "TRY_CAST"],
+    ["mssql", "numeric(9,2)", "varchar(4)", "LEN("],
+    ["oracle", "VARCHAR2(9 CHAR)", "CHAR(9 CHAR)", "LENGTH(V) <> 9"],
+    ["oracle", "VARCHAR2(9 BYTE)", "CHAR(9 BYTE)", "LENGTHB(V) <> 9"],
+    ["oracle", "INTEGER", "NUMBER", undefined],
+    ["oracle", "RAW(16)", "RAW(32)", undefined],
+] as const)("%s: %s becomes %s", async (engine, from, to, condition) => {
+    const queries: string[] = [];
+    const asking: PlanServer = { ask: async () => [], count: async (query) => queries.push(query) };
+    const steps = await planDesignerSave(engine, withType(from), withType(to), asking);
+    expect(queries).toEqual(condition === undefined ? [] : [expect.stringContaining(condition)]);
+    expect(steps.some(({ loses, fails }) => loses ?? fails)).toBe(condition !== undefined);
+    expect(await marksIn(engine, queries)).toEqual([]);
+});
+
 const items = (price: string): TableDesign => ({
     ...described("table", "", "items"),
     columns: [

@@ -417,8 +417,8 @@ create table parts (id int, day date not null, primary key (id, day)) partition 
     });
 
     test("types that can store more lose nothing, and values that don't fit are counted", async () => {
-        await server.query("create table states (e enum('a','b'), s set('x','y'), b blob)");
-        await server.query("insert into states values ('b', 'x,y', 'xyz')");
+        await server.query("create table states (e enum('a','b'), s set('x','y'), b blob, f float, t time)");
+        await server.query("insert into states values ('b', 'x,y', 'xyz', 123456.789, '13:45')");
         const { read, plan } = designerOf("mysql", "", "states");
         const { design: before } = await read();
         for (const [types, told] of [
@@ -427,9 +427,11 @@ create table parts (id int, day date not null, primary key (id, day)) partition 
             [["enum('a','c')", "set('x','y')", "blob"], "1 value of e doesn't fit into enum('a','c')."],
             [["enum('a','b')", "set('x')", "blob"], "1 value of s doesn't fit into set('x')."],
             [["enum('a','b')", "set('x','y')", "varbinary(2)"], "1 value of b doesn't fit into varbinary(2)."],
+            [["enum('a','b')", "set('x','y')", "blob", "text"], "1 value of f would change when converted to text."],
+            [["enum('a','b')", "set('x','y')", "blob", "double", "datetime"], "1 value of t would change when converted to datetime."],
         ] as const) {
             const after = structuredClone(before!);
-            after.columns.forEach((column, at) => Object.assign(column, { type: types[at] }));
+            after.columns.forEach((column, at) => Object.assign(column, { type: types[at] ?? column.type }));
             const steps = await plan(before, after);
             expect(steps.flatMap(({ loses, fails }) => loses ?? fails ?? [])).toEqual(told ? [told] : []);
         }

@@ -17,7 +17,7 @@ function sizeOf(type: string): Size {
 
 /** Types whose length only limits new values. */
 const growing =
-    /^(?:n?varchar2?|character varying|bit varying|varbit|varbinary|timestamp|time|interval|datetime2|datetimeoffset|n?varchar)\b/;
+    /^(?:n?varchar2?|character varying|bit varying|varbit|varbinary|raw|timestamp|time|interval|datetime2|datetimeoffset|n?varchar)\b/;
 
 /** The number of bytes that SQL Server uses for a number with this many digits. */
 const decimalBytes = (digits = 18): number => [9, 19, 28, 38].findIndex((most) => digits <= most) * 4 + 5;
@@ -34,6 +34,9 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
         && /^(?:character varying|varchar|text)$/.test(old.base)
     ) {
         return wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!);
+    }
+    if (engine === "oracle" && /^(?:integer|number)\b/.test(old.base) && wanted.base === "number" && wanted.sizes.length === 0) {
+        return true;
     }
     if (old.base !== wanted.base) {
         // A longer list keeps the numbers of the old values.
@@ -74,13 +77,32 @@ interface Misfit {
     isRefused: boolean;
 }
 
+/** Conversions that keep everything, but give every value another meaning. */
+const otherMeanings: Partial<Record<EngineId, readonly (readonly [from: RegExp, to: RegExp])[]>> = {
+    mssql: [
+        // The number 2024 becomes the day 2024 days after 1900-01-01, and a time gets that date.
+        [/^(?:\w*int|bit|decimal|numeric|float|real|\w*money)\b/i, /^(?:small)?datetime$/i],
+        [/^time\b/i, /^(?:small)?datetime/i],
+        [/^(?:\w*int|bit|decimal|numeric|\w*money)\b/i, /^(?:var)?binary\b/i],
+    ],
+    mysql: [
+        // A time gets today's date, and the number 65 becomes the letter A.
+        [/^time\b/i, /^(?:date|timestamp)/i],
+        [/^bit\b/i, /^\w*(?:char|text|blob|binary)\b/i],
+    ],
+    pgsql: [[/^(?:small|big)?int(?:eger)?$/i, /^bytea$/i]],
+};
+
 const textTypes = /^(?:character|varchar|char|bpchar|n?varchar2?|n?char|(?:tiny|medium|long)?text|n?clob)\b/i;
 
 /**
- * As a text, SQL Server writes six digits of a float, two decimal places of an amount of money, no seconds of a datetime, and * for an integer
- * that is too long.
+ * Types whose values may lose something when they become texts. SQL Server writes six digits of a float, two decimal places of an amount of
+ * money, no seconds of a datetime, and * for an integer that is too long. It cuts bytes. MySQL writes six digits of a float.
  */
-const writtenShort = /^(?:float|real|(?:small)?(?:money|datetime)|(?:big|small|tiny)?int)\b/i;
+const writtenShort: Partial<Record<EngineId, RegExp>> = {
+    mssql: /^(?:float|real|(?:small)?(?:money|datetime)|(?:big|small|tiny)?int|(?:var)?binary)\b/i,
+    mysql: /^float\b/i,
+};
 
 /** Matches texts that are too long. Trailing spaces are cut silently, so they don't count. */
 const isLonger: Partial<Record<EngineId, (column: string, length: number, type: string) => string>> = {
@@ -109,11 +131,15 @@ function mysqlMisfit(column: string, from: string, to: string): Misfit | "all fi
         return gone.length === 0 ? "all fit" : { condition: has, isRefused: true };
     }
     const { base, sizes } = sizeOf(to);
+    if (writtenShort.mysql!.test(from) && /char|text|blob|binary/.test(base)) {
+        const written = `CAST(${column} AS CHAR${sizes.length > 0 ? `(${sizes[0]})` : ""})`;
+        return { condition: `CAST(${written} AS FLOAT) <> ${column}`, isRefused: false };
+    }
     const most = base === "binary" ? undefined : mostBytes(to);
     if (most !== undefined) {
         return (mostBytes(from) ?? Infinity) <= most ? "all fit" : { condition: `LENGTH(${column}) > ${most}`, isRefused: true };
     }
-    if (base === "double" && /^(?:(?:tiny|small|medium)?int|float)\b/i.test(from)) {
+    if (base === "double" && sizes.length === 0 && /^(?:(?:tiny|small|medium)?int|float)\b/i.test(from)) {
         return "all fit";
     }
     const [first = 0, second = 0] = sizes;
@@ -157,7 +183,10 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
         const condition = /real|floa|doub/i.test(to) && !/int/i.test(to) ? `${changes} OR ${rounds}` : changes;
         return storesNumbers(to) ? { condition, isRefused: false } : "all fit";
     }
-    if (engine === "mssql" && /^n/i.test(from) && /^(?:var)?char\b/i.test(to)) {
+    if (otherMeanings[engine]?.some(([old, wanted]) => old.test(from) && wanted.test(to))) {
+        return { condition: `${column} IS NOT NULL`, isRefused: false };
+    }
+    if (engine === "mssql" && /^n(?:(?:var)?char|text)\b/i.test(from) && /^(?:var)?char\b/i.test(to)) {
         // Letters that the code page doesn't have become question marks.
         const [kept, own] = [`CONVERT(${to}, ${column})`, column].map(
             (value) => `CONVERT(nvarchar(max), ${value}) COLLATE Latin1_General_BIN2`,
@@ -166,8 +195,12 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
     }
     // Oracle only converts texts, and not between its two character sets.
     const isConverted = engine !== "oracle" || (textTypes.test(from) && /^n/i.test(from) === /^n/i.test(to));
-    if (textTypes.test(to) && isConverted && !(engine === "mssql" && writtenShort.test(from))) {
+    if (textTypes.test(to) && isConverted && !writtenShort[engine]?.test(from)) {
         const [length = /^(?:n?char|character)$/i.test(to) ? 1 : undefined] = sizeOf(to).sizes;
+        if (engine === "oracle" && /^n?varchar/i.test(from) && /^n?char\b/i.test(to)) {
+            // Shorter texts are filled up with spaces. A comparison with a VARCHAR2 then no longer finds them.
+            return { condition: `${/ byte\)$/i.test(to) ? "LENGTHB" : "LENGTH"}(${column}) <> ${length}`, isRefused: false };
+        }
         return length === undefined ? "all fit" : { condition: isLonger[engine]!(column, length, to), isRefused: true };
     }
     switch (engine) {
