@@ -13,7 +13,7 @@ test.each([
 });
 
 test.each(["a > 0) or (b > 0", "(a", "'a", "a /* b", "a -- b\n)"])("%j isn't a complete expression", (typed) => {
-    expect(() => typedExpression("pgsql", typed)).toThrow("has no counterpart");
+    expect(() => typedExpression("pgsql", typed)).toThrow("unmatched");
 });
 
 test.each([

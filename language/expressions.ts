@@ -26,7 +26,7 @@ export function typedExpression(engine: EngineId, typed: string): string {
         written = written.slice(0, start) + blockComment(written.slice(start, end)) + written.slice(end);
     }
     if (!isEnclosed(engine, `(${written})`)) {
-        throw new Error("A quote, a bracket or a comment in this text has no counterpart.");
+        throw new Error("This text has an unmatched quote, bracket or comment.");
     }
     return written;
 }

@@ -35,7 +35,7 @@ async function startOf(file: string): Promise<{ start: Uint8Array; size: number;
 
 const begins = (start: Uint8Array, ...signs: number[]): boolean => signs.every((sign, at) => start[at] === sign);
 
-/** Spreadsheets write all separators in this many lines. In the others, they leave out those behind the last value. */
+/** Spreadsheets write all separators in this many lines. In the others, they leave out those after the last value. */
 const fullLines = 16;
 
 const valuesIn = ({ count, how }: FileRow): number => how.subarray(0, count).filter((each) => each !== written.nothing).length;

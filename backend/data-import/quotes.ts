@@ -6,7 +6,7 @@ import { written, type FileRow, type RowTaker } from "./fileRow.ts";
 const sureValues = 2;
 /** After this many rows, such a column settles it. */
 const sureRows = 1000;
-/** So many more rows that don't fit show it as well. */
+/** If quotes belong to the text and this many more rows don't fit, that settles it, too. */
 const sureMisfits = 100;
 
 /** Counts how many rows have another number of values than most. */

@@ -15,7 +15,7 @@ export function withOwners(offers: readonly Offer[]): Offer[] {
     });
 }
 
-/** Behind the fifth suggestion, people hardly read on. */
+/** Few people read beyond the fifth suggestion. */
 const lastSeen = 4;
 
 /** Moves likely functions up that would otherwise come after a long list of columns or variables. */

@@ -64,7 +64,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
                 <button type="button" className="plain-button" onClick={(event) => choose(true, event)}>
                     {(joined.to - joined.from + 1).toLocaleString("en")} rows
                 </button>
-                <small className="muted">A quote begins in the first of them and ends in the last, but each could also be a row.</small>
+                <small className="muted">A quote opens in the first line and closes in the last, but each line could also be a row.</small>
             </h1>
         );
     }

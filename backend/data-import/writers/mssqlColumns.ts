@@ -40,9 +40,7 @@ function textConversion(text: string, { type, length, collation }: ColumnFacts):
     return { value: text, problems };
 }
 
-/**
- * The server may also convert the texts of rows that are left out, so the conversion must not fail.
- */
+/** The server may also convert the texts of rows that are left out, so the conversion must not fail. */
 function converted(text: string, type: string): Conversion {
     const value = `TRY_CAST(${text} AS ${type})`;
     return { value, problems: [{ condition: `${text} IS NOT NULL AND ${value} IS NULL`, why: `Not a valid ${type}` }] };
