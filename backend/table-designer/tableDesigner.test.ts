@@ -417,8 +417,8 @@ create table parts (id int, day date not null, primary key (id, day)) partition 
     });
 
     test("types that can store more lose nothing, and values that don't fit are counted", async () => {
-        await server.query("create table states (e enum('a','b'), s set('x','y'), b blob, f float, t time)");
-        await server.query("insert into states values ('b', 'x,y', 'xyz', 123456.789, '13:45')");
+        await server.query("create table states (e enum('a','b'), s set('x','y'), b blob, f float, t time, d date)");
+        await server.query("insert into states values ('b', 'x,y', 'xyz', 123456.789, '13:45', '1969-07-20')");
         const { read, plan } = designerOf("mysql", "", "states");
         const { design: before } = await read();
         for (const [types, told] of [
@@ -427,6 +427,10 @@ create table parts (id int, day date not null, primary key (id, day)) partition 
             [["enum('a','c')", "set('x','y')", "blob"], "1 value of e doesn't fit into enum('a','c')."],
             [["enum('a','b')", "set('x')", "blob"], "1 value of s doesn't fit into set('x')."],
             [["enum('a','b')", "set('x','y')", "varbinary(2)"], "1 value of b doesn't fit into varbinary(2)."],
+            [
+                ["enum('a','b')", "set('x','y')", "blob", "float", "time", "timestamp"],
+                "1 value of d would change when converted to timestamp.",
+            ],
             [["enum('a','b')", "set('x','y')", "blob", "text"], "1 value of f would change when converted to text."],
             [["enum('a','b')", "set('x','y')", "blob", "double", "datetime"], "1 value of t would change when converted to datetime."],
         ] as const) {
