@@ -6,10 +6,15 @@ const bytes = /HEXTORAW\('([\da-f]*)'\)/g;
 /** In bytes. SQL*Plus ignores lines with more than 2499. */
 const longestLine = 2000;
 
-const encoder = new TextEncoder();
-
-/** Scripts are also written in the window, where there is no Buffer. */
-const bytesIn = (text: string): number => (/[^\0-\u007f]/.test(text) ? encoder.encode(text).length : text.length);
+/** The length of a text in UTF-8, or slightly more. Scripts are also written in the window, where there is no Buffer. */
+function bytesIn(text: string): number {
+    let bytes = 0;
+    for (let at = 0; at < text.length; at++) {
+        const code = text.codePointAt(at)!;
+        bytes += code > 0x7ff ? 3 : code > 0x7f ? 2 : 1;
+    }
+    return bytes;
+}
 
 const inLines = (digits: string): string[] => digits.match(new RegExp(`.{1,${longestLine}}`, "g")) ?? [""];
 

@@ -70,7 +70,7 @@ const failed = ({ message }: Error): unknown => tell(message, { failed: true });
 /** The owners for which the user has cancelled the current attempt to connect. */
 const cancelledOpenings = new Set<string>();
 
-/** Opens a session, also in place of a lost one. The session's state shows the outcome. Returns false if the user has cancelled. */
+/** Opens a session, also in place of a lost one. Returns false if that failed, which the session's state shows, or if the user has cancelled. */
 export async function connectSession(owner: string, connection: string, database?: string, onlyReads?: boolean): Promise<boolean> {
     cancelledOpenings.delete(owner);
     try {
