@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
+import { counted } from "../counted.ts";
 import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl.ts";
 import { beforeMore } from "../ddl/scriptText.ts";
 import { enclosed, isKey, namesInSql } from "../ddl/tableDdl.ts";
@@ -138,6 +139,18 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
     }
 
     const freed = await freedColumns(changes, server);
+    /** A CHAR column fills shorter texts up with spaces. A comparison with a VARCHAR2 then no longer finds them. */
+    async function paddingLoss({ before: column, after: wanted }: ColumnChange): Promise<Pick<DesignStep, "loses">> {
+        if (!/^n?varchar/i.test(column.type) || !/^n?char\b/i.test(wanted.type)) {
+            return {};
+        }
+        const own = name(wanted.was!);
+        const padded = await server
+            .count(`SELECT COUNT(*) FROM ${old} WHERE CAST(${own} AS ${wanted.type}) <> ${own}`)
+            .catch(() => undefined);
+        return padded ? { loses: `${counted(padded, "value")} of ${wanted.was} would be filled up with spaces.` } : {};
+    }
+
     async function changeColumn(change: ColumnChange): Promise<DesignStep[]> {
         const { before: column, after: wanted } = change;
         const was = wanted.was!;
@@ -158,6 +171,7 @@ export async function oraclePlan(found: TableChanges, server: PlanServer): Promi
                 sql: alter(`MODIFY (${name(wanted.name)}${words})`),
                 does: "change",
                 about: was,
+                ...(await paddingLoss(change)),
                 ...(isOtherType
                     && !keepsRows("oracle", column.type, wanted.type)
                     && (await typeChangeLoss("oracle", old, was, column.type, wanted.type, server.count))),

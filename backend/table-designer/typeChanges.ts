@@ -199,10 +199,6 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
     const isConverted = engine !== "oracle" || (textTypes.test(from) && /^n/i.test(from) === /^n/i.test(to));
     if (textTypes.test(to) && isConverted && !writtenShort[engine]?.test(from)) {
         const [length = /^(?:n?char|character)$/i.test(to) ? 1 : undefined] = sizeOf(to).sizes;
-        if (engine === "oracle" && /^n?varchar/i.test(from) && /^n?char\b/i.test(to)) {
-            // Shorter texts are filled up with spaces. A comparison with a VARCHAR2 then no longer finds them.
-            return { condition: `${/ byte\)$/i.test(to) ? "LENGTHB" : "LENGTH"}(${column}) <> ${length}`, isRefused: false };
-        }
         return length === undefined ? "all fit" : { condition: isLonger[engine]!(column, length, to), isRefused: true };
     }
     switch (engine) {
