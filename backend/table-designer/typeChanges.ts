@@ -157,8 +157,11 @@ function mysqlMisfit(column: string, from: string, to: string): Misfit | "all fi
     if (isTime && /^(?:date|datetime|time|timestamp)$/.test(kind)) {
         // CAST doesn't support timestamp, but datetime has the same precision.
         const cast = `${kind === "timestamp" ? "datetime" : kind}${first ? `(${first})` : ""}`;
-        // Without strict mode, the server replaces other moments with zeros.
-        const isOutside = kind === "timestamp" ? ` OR ${column} < '1970-01-01 00:00:01' OR ${column} > '2038-01-19 03:14:07'` : "";
+        // Without strict mode, the server replaces other moments with zeros. In a timestamp, zeros may already be there.
+        const isOutside =
+            kind === "timestamp" && !/^timestamp/i.test(from)
+                ? ` OR ${column} < '1970-01-01 00:00:01' OR ${column} > '2038-01-19 03:14:07'`
+                : "";
         return { condition: `CAST(${column} AS ${cast}) <> ${column}${isOutside}`, isRefused: false };
     }
     return undefined;
