@@ -86,9 +86,9 @@ const otherMeanings: Partial<Record<EngineId, readonly (readonly [from: RegExp, 
         [/^(?:\w*int|bit|decimal|numeric|\w*money)\b/i, /^(?:var)?binary\b/i],
     ],
     mysql: [
-        // A time gets today's date, and the number 65 becomes the letter A.
+        // A time gets today's date. The number 65 becomes the letter A in a text, but not in a varchar.
         [/^time\b/i, /^(?:date|timestamp)/i],
-        [/^bit\b/i, /^\w*(?:char|text|blob|binary)\b/i],
+        [/^bit\b/i, /^\w*(?:text|blob)\b/i],
     ],
     pgsql: [[/^(?:small|big)?int(?:eger)?$/i, /^bytea$/i]],
 };
