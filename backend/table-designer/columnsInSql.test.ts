@@ -26,6 +26,7 @@ test.each<[EngineId, string, string, boolean]>([
     ["mssql", "select name 'Name' from t", "name", true],
     ["mysql", "select name 'Name', date '2026-01-02' from t", "name", true],
     ["pgsql", "born + interval '1' year < now()", "year", false],
+    ["pgsql", "born + interval '1 year' < now()", "interval", false],
     ["sqlite", "cast(a as text) <> ''", "text", false],
     ["pgsql", "NET > 1", "net", true],
 ])("%s: %s speaks of %s: %s", (engine, expression, column, expected) => {

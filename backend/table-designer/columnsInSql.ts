@@ -22,8 +22,12 @@ const keywords = new Set("AND AS BETWEEN CASE ELSE END FROM IN IS LIKE NOT NULL 
 /** A type or a collation follows. */
 const beforeOthers = new Set(["AS", "COLLATE"]);
 const phrases = new Set(["DOUBLE PRECISION", "TIME ZONE"]);
-/** These form a value with the string after them, as in `date '2026-01-02'`. After other names, a string is an alias: `select name 'Name'`. */
-const beforeText = /^(?:[BNX]|DATE|TIME|TIMESTAMP|_\w+)$/;
+const valueWords = /^(?:[BNX]|DATE|TIME|TIMESTAMP|_\w+)$/;
+/**
+ * These form a value with the string after them, as in `date '2026-01-02'`. After other names, a string is an alias: `select name 'Name'`.
+ * PostgreSQL and Oracle have no such aliases.
+ */
+const beforeText: Partial<Record<EngineId, RegExp>> = { mysql: valueWords, sqlite: valueWords, pgsql: /./, oracle: /./ };
 
 /** Functions whose first argument is a unit of time, a type or a sequence. */
 const usual = /^(?:EXTRACT|GET_FORMAT|(?:NEXT|LAST)VAL|TIMESTAMP(?:ADD|DIFF))$/;
@@ -57,7 +61,7 @@ function isColumn(engine: EngineId, words: readonly Word[], at: number): boolean
     const isWord =
         kind === "word"
         && (keywords.has(key)
-            || (engine !== "mssql" && next?.kind === "string" && beforeText.test(key))
+            || (next?.kind === "string" && beforeText[engine]?.test(key))
             || phrases.has(`${before?.key} ${key}`)
             || phrases.has(`${key} ${next?.key}`)
             || isUnit(engine, before));
