@@ -16,6 +16,7 @@ const files: Record<string, string> = {
     "declare.sql": ":setvar name Ann\nDECLARE @a int = 1",
     "quit.sql": "\\q\nselect 'never';",
     "off.sql": "set feedback off define off",
+    "escape.sql": "set escape on",
     "r&d.sql": "select 'R&D' from dual;",
     "my scripts/d.sql": "select 'd &1';\n",
     "pause.sql": "pause\nselect 'b' from dual;",
@@ -130,7 +131,7 @@ test.each<[EngineId, string, string[]]>([
         ['warning: "pause.sql" pauses here. To go on, run the rest of that script, and then the rest of this one.'],
     ],
     ["oracle", "delete from t;\nexit success rollback", ["delete from t", "ROLLBACK"]],
-    ["oracle", "set autocommit off autotrace on\ndelete from t;\nexit commit", ["delete from t", "COMMIT"]],
+    ["oracle", "set autocommit   off autotrace on\ndelete from t;\nexit commit", ["delete from t", "COMMIT"]],
     [
         "oracle",
         "set echo off auto on\ndelete from t;",
@@ -265,6 +266,7 @@ test.each<[EngineId, string, string[], string]>([
     ["pgsql", "\\set x 0\n\\if :{?y}\n\\set x 1\n\\endif\ndelete from t where a > :x;", ["x"], "delete from t where a > 12"],
     ["pgsql", "\\set x 0\n\\set t u\nselect 1 as x from :t \\gset\ndelete from :t where a > :x;", ["x"], "delete from u where a > 12"],
     ["oracle", "@&name\ndelete from t where a > &x;", ["x"], "delete from t where a > 12"],
+    ["oracle", "@escape\ndelete from t where a = 'R\\&D' and b = &x;", ["x"], "delete from t where a = 'R&D' and b = 12"],
     ["oracle", "define x = 0\naccept x\ndelete from t where a > &x;", ["x"], "delete from t where a > 12"],
 ])("%s: a statement that runs on its own never uses a value that was replaced before it: %j", async (engine, text, asked, sent) => {
     const reader = new ScriptReader(text, engine);

@@ -94,7 +94,7 @@ const needsReading = (text: string): boolean => /\$\(|(?:^|\*\/)[^\S\n]*(?:go(?!
 const writesFile = /^(?:spool|\\o|\\out|\\gx?|:out|tee|pager)$/;
 
 /** Whether a script may contain commands about variables. Splitting a long script without any would take a second for nothing. */
-const mayDefine = /\\[a-z]|^[^\S\n]*(?:@|:|def|undef|acc|col|sta)/im;
+const mayDefine = /\\[a-z]|^[^\S\n]*(?:@|:|def|undef|acc|col|sta|set\s.*\besc)/im;
 
 /** SQL*Plus adds an ending to names without one. */
 const withEnding = (path: string, ending: string): string => (/\.[^/\\]*$/.test(path) ? path : path + ending);

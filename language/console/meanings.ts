@@ -106,7 +106,7 @@ export function meaningOf(engine: EngineId, { name, arguments: given }: Command)
         // Errors of the program that was just created are always shown.
         return /^err\w*\s+\S/i.test(given) ? "execute" : /^err/i.test(given) ? "nothing" : "skipped";
     }
-    if (engine === "oracle" && name === "set" && /(?:^|\s)auto(?:commit)?\s+(?!off\b)/i.test(given)) {
+    if (engine === "oracle" && name === "set" && /(?:^|\s)auto(?:commit)?\s+(?!\s|off\b)/i.test(given)) {
         // A later ROLLBACK would also undo what SQL*Plus has committed by then.
         return undefined;
     }
